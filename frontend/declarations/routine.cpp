@@ -148,10 +148,13 @@ const il_attribute* gnu_inline_attribute(const decl_parse_state& state) {
 }
 
 // GNU's "extern inline" and C99's "inline" define a function that others may inline, and no more.
+bool follows_gnu_inlining(const decl_parse_state& state) {
+  return opt.gnu89_inlining || (is_gnu_mode() && (opt.opencl_level || gnu_inline_attribute(state)));
+}
+
 bool is_definition_for_inlining(const decl_parse_state& state, storage_class written) {
   if (!state.is_inline || scopes.function_scope_index >= 0) return false;
-  bool gnu_model = opt.gnu89_inlining || (is_gnu_mode() && (opt.opencl_level || gnu_inline_attribute(state)));
-  if (gnu_model) return written == sc_extern;
+  if (follows_gnu_inlining(state)) return written == sc_extern;
   return opt.c99_inlining && written == sc_unspecified;
 }
 
@@ -391,9 +394,13 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
     routine->is_kernel = true;
     give_kernel_its_name(routine, s);
   }
-  if (is_definition || is_definition_for_inlining(state, written))
-    routine->is_def_for_inlining_only = is_definition_for_inlining(state, written);
-  else if (opt.c99_inlining && scopes.function_scope_index < 0) routine->is_def_for_inlining_only = false;
+  if (is_definition || is_definition_for_inlining(state, written)) {
+    // In C99 each declaration has to say so: "int f(void); inline int f(void) { ... }" is there for all.
+    const bool was_said_before = state.is_new_entity || routine->is_def_for_inlining_only || follows_gnu_inlining(state);
+    routine->is_def_for_inlining_only = is_definition_for_inlining(state, written) && was_said_before;
+  } else if (opt.c99_inlining && scopes.function_scope_index < 0) {
+    routine->is_def_for_inlining_only = false;
+  }
 
   state.symbol = s;
   record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);

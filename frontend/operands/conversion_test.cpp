@@ -481,12 +481,12 @@ static bool find_ptr_to_member_in_class(conversion_source& source, const il_type
   const il_base_class* base = base_class_of_type(to, from);
   if (!base && is_cast) base = base_class_of_type(from, to);
   if (!base) return true;
-  if (is_behind_virtual_base(base)) {  // where that lies depends on the object
-    found.base = base;
-    found.refusal = base->derived_class == skip_typerefs(to) ? msg_virtual_base_member_pointer
-                                                             : msg_virtual_base_member_pointer_to_base;
-    return false;
-  }
+  const bool leads_to_derived = base->derived_class == skip_typerefs(to);
+  message_id refusal{};
+  if (base->is_ambiguous) refusal = leads_to_derived ? msg_base_class_is_repeated : message_id{};
+  else if (is_behind_virtual_base(base))                 // where that lies depends on the object
+    refusal = leads_to_derived ? msg_virtual_base_member_pointer : msg_virtual_base_member_pointer_to_base;
+  if (refusal) return found.base = base, found.refusal = refusal, false;
   source.type = ptr_to_member_in_class(source.type, skip_typerefs(to));
   return take_base(base, found);
 }
@@ -498,6 +498,14 @@ const il_constant* null_constant_named(const operand& op, const il_type* type) {
     return nullptr;
   const il_constant* value = variable_constant_value(op.expr->variable);
   return value && is_null_pointer_constant(value) ? value : nullptr;
+}
+
+// Microsoft's "p = (f(), 0)"
+static const il_constant* null_behind_comma(const operand& op, const il_type* type) {
+  const il_expr_node* node = opt.microsoft_mode && op.kind == ok_expression ? op.expr : nullptr;
+  if (!node || !(is_pointer_type(type) || is_ptr_to_member_type(type))) return nullptr;
+  while (node->kind == enk_operation && node->op == eok_comma) node = node->operands->next;
+  return node->kind == enk_constant && is_null_pointer_constant(node->constant) ? node->constant : nullptr;
 }
 
 bool find_conversion(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found) {
@@ -525,6 +533,7 @@ bool find_conversion(const operand& op, il_type* type, conversion_occasion occas
     return occasion != co_nested && find_user_conversion(op, type, occasion, found);
   conversion_source source{type_of_value(op)};
   source.constant = op.kind == ok_constant ? &op.constant : null_constant_named(op, type);
+  if (!source.constant) source.constant = null_behind_comma(op, type);
   source.is_string_literal = is_pointer_type(type) && points_to_string_literal(op);
   if (!find_pointer_to_base(source, type, found)) {
     const bool is_base_alone = occasion == co_cast || impl_conversion_possible(source, type, found.standard);

@@ -125,7 +125,7 @@ void check_variable(symbol* s) {
   } else if (!s->is_referenced) {
     // int old = atomic_inc(p): the call is what counts.
     bool does_something = v->init_kind == initk_dynamic && dynamic_init_has_side_effects(v->dynamic_initializer);
-    if (!does_something) report_unused(msg_declared_but_not_referenced, s);
+    report_unused(msg_declared_but_not_referenced, s, does_something);
   } else if (s->value_set && !s->value_used && !(is_cplusplus() && is_reference_type(v->type))) { // it sets another one
     report_unused(msg_set_but_not_used, s);
   }
@@ -220,7 +220,7 @@ void check_namespace_member(symbol* s) {
 }
 
 bool is_c99_inline_definition(const il_routine* routine) {
-  return opt.c99_inlining && routine && routine->is_inline && routine->storage_class == sc_unspecified &&
+  return opt.c99_inlining && routine && routine->is_def_for_inlining_only && routine->storage_class == sc_unspecified &&
          routine->linkage != lk_internal;
 }
 

@@ -107,6 +107,16 @@ TEST(RareMessages, Operands) {
   });
 }
 
+TEST(RareMessages, BasesThatAreThereTwice) {
+  constexpr const char* kClasses = "struct A { int x; }; struct B : A { }; struct C : A { }; struct D : B, C { int y; }; ";
+  const auto with_classes = [&](const char* declaration) { return kClasses + std::string(declaration); };
+  check_programs({
+      {"1:290", with_classes("int D::*p = &A::x;").c_str()},
+      {"1:289", with_classes("int A::*p = static_cast<int A::*>(&D::y);").c_str()},
+      {"1:289 1:289", with_classes("A *f(D *d) { return (A *)d; } A *g(D *d) { return static_cast<A *>(d); }").c_str()},
+  });
+}
+
 TEST(RareMessages, TemplatesAndPacks) {
   check_programs({
       {"", "struct A { int f(int = 3); }; template<class T, class U> int g(T U::*); int h() { return g(&A::f); }"},
@@ -298,6 +308,7 @@ TEST(RareMessages, MicrosoftsOperands) {
           {"1:1674w", "int f(int i) { __assume(i++); __assume(i > 0); return i; }"},
           {"1:1203w", "int f() { for (int i = 0; i < 3; ++i) { int i = 3; return i; } return 0; }"},
           {"1:1755w", "struct A { int a; }; struct B : A { }; struct C : B, A { }; A *f(C *c) { return c; }"},
+          {"1:120", "int *f(int i) { return (i++, 0); } int *g(int i) { return (i++, 1); }"},
           {"1:1683w",
            "namespace std { class type_info { }; } struct A; const std::type_info &f(A &a) { return typeid(a); }",
            {"--rtti"}},
@@ -325,6 +336,10 @@ TEST(RareMessages, DeclarationsInC) {
       {"inline int f(void);\nint g(void) { return f(); }", "1:1055", plain},
       {"inline int f(void);\nint g(void) { return f(); }", "1:1055w", c},
       {"inline int f(void);\nint g(void) { return f(); }\nint f(void) { return 1; }", "", c},
+      {"static int s; inline int f(void) { static int n; return n + s; }\n"
+       "extern inline int g(void) { static int n; return n + s; } int h(void); inline int h(void) { return s; }",
+       "1:1033 1:1034", plain},
+      {"int g(void); void f(void) { int unused = g(); }", "1:180r", {"--opencl=0", "--remarks"}},
       {"int other(void) { return 2; }\ninline int f(void) { return 1; }\n"
        "extern int f(void) __attribute__((alias(\"other\")));", "3:1172w", c},
       {"kernel void k(write_only image3d_t p, write_only image2d_t q) {\n"
