@@ -78,7 +78,7 @@ void ExpansionInfo::ExpandTransform() {
     VRegInfo* result = first;
     if (i) {
       IRInst* other = BuildInst(IrProjection, result = NewTemp(), kWriteAll, {IRSource(first)});
-      other->opData[0] = i;
+      other->resultNumber() = i;
       EmitInst(other);
     }
     PrepareILDestination(inst.dst[i], IrMovFloat);

@@ -247,7 +247,7 @@ bool ExpansionInfo::ExpandControlFlow() {
       return prevBlock = cfg->exitBlock, true;
     case IL_ret_dyn: {
       IRInst* leave = cfg->NewInst(IrDynamicReturn);
-      leave->opData[0] = inst.data[0];
+      leave->leftBody() = inst.data[0];
       return EmitInst(leave), true;
     }
     case IL_endfunc:                                 // of a body that stands in place of its call

@@ -50,8 +50,8 @@ IRSource ExpansionInfo::DescriptorDwords(DescriptorKind kind, uint32_t half, uin
   IRInst* load = BuildInst(IrCbLoad, dwords, kWriteAll,
                            {IRSource(GetILRegister(regtype::cb, HalfTable(kind, half))),
                             choice ? IRSource(choice->reg[0], kSwizzleX) : IRSource::Int(id)});
-  if (choice && choice->isOfRange) load->opData[0] = choice->id + 1;
-  load->opData[1] = !choice;  // the program itself names it
+  if (choice && choice->isOfRange) load->rangePlusOne() = choice->id + 1;
+  load->isNamed() = !choice;
   EmitInst(load);
   return IRSource(dwords);
 }

@@ -38,9 +38,9 @@ bool ExpansionInfo::ExpandFunctionLevelInst() {
       VRegInfo *value = CopySource(0), *wave = CopySource(1), *found = NewTemp();
       IRInst* count =
           BuildInst(IrGdsOrderedCount, found, kWriteX, {IRSource(value, kSwizzleX), IRSource(wave, kSwizzleX)});
-      count->opData[0] = token >> 16 & 255;  // place in the counters, 1 release 2 done, operation
-      count->opData[1] = token >> 24 & 3;
-      count->opData[2] = token >> 26 & 3;
+      count->counterPlace() = token >> 16 & 255;
+      count->turnEnd() = token >> 24 & 3;  // 1 release, 2 done
+      count->atomicKind() = token >> 26 & 3;
       EmitInst(count);
       Emit(IrProjection, GetILRegister(regtype::GDS, 0), kWriteAll, {IRSource(found, kSwizzleX)});
       WriteResult(IRSource(found, kSwizzleX));

@@ -170,8 +170,8 @@ class StepMachine {
   void Mark(IRInst* made, const Step& step) {
     if (step.marks & StepRtz && info.compiler->IsSwitchOn(Switch::FractRoundsTowardZero)) made->resultModifiers[0] = 4;
     if (step.marks & StepFnone) made->resultModifiers[1] = 4;
-    if (step.marks & StepFine) made->opData[1] = inst.token >> 23 & 1;
-    if (step.marks & StepScan) made->opData[0] = inst.token >> 16 & 1;
+    if (step.marks & StepFine) made->isFine() = inst.token >> 23 & 1;
+    if (step.marks & StepScan) made->inclusive() = inst.token >> 16 & 1;
     if (step.marks & StepInvariant) made->flags |= IrFlagEssential;
     if (step.marks & StepCounter) made->flags |= IrFlagPinned;
     if (step.marks & StepOffset) {  // the counter's number; or a source has its distance from there
@@ -186,7 +186,7 @@ class StepMachine {
     }
     if (step.marks & StepLane) {
       if (!info.waveSizeDeclared_) info.compiler->FatalError(SCFatalWaveSize);
-      made->opData[0] = inst.token >> 16 & 1;
+      made->noLaneTest() = inst.token >> 16 & 1;
     }
     if (step.atomic) made->atomicKind() |= step.atomic;
   }

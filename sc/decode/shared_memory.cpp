@@ -36,8 +36,8 @@ VRegInfo* ExpansionInfo::BuildSharedAddress(const Vector<Region>& regions, const
 void ExpansionInfo::OpenFence(bool barrier, bool lds, bool gds, bool memory, bool group) {
   VRegInfo* token = GetILRegister(regtype::F_T, 0);
   IRInst* fence = BuildInst(IrFence, token, kWriteAll, {});
-  fence->opData[0] = barrier;
-  fence->opData[6] = group;
+  fence->waits() = barrier;
+  fence->isForGroup() = group;
   if (preciseMask) fence->resultFlags |= IrResultPrecise;
 
   Vector<VRegInfo*> memories(cfg->arena);

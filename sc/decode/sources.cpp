@@ -315,7 +315,7 @@ IRSource ExpansionInfo::LoadConstBuffer(const ILOperand& operand) {
   const bool isNamed = !chosen.reg && !chosen.literal;
   if (isNamed) chosen = IRSource(GetILRegister(regtype::cb, buffer));
   IRInst* load = BuildInst(IrCbLoad, value, kWriteAll, {chosen, element});
-  if (isOfRange) load->opData[0] = operand.number + 1;
+  if (isOfRange) load->rangePlusOne() = operand.number + 1;
   QueuePreInst(load);
   if (!isNamed || !element.literal) return IRSource(value);
   const SC_SRCSHADER* program = compiler->GetStageInput();

@@ -175,7 +175,7 @@ IRSource ExpansionInfo::ReadShared(VRegInfo* address, const PatchRead& read) {
     QueuePreInst(BuildInst(IrAddInt, place, kWriteX, {IRSource(address, kSwizzleX), IRSource::Int(4 * c)}));
     IRInst* load = BuildInst(IrLDSRead, value, SingleChannelMask(c),
                              {IRSource(place, kSwizzleX), IRSource(GetILRegister(regtype::LDS, 0))});
-    std::copy(std::begin(read), std::end(read), load->opData);
+    std::copy(std::begin(read), std::end(read), load->patchRead());
     QueuePreInst(load);
   }
   return IRSource(value);
@@ -187,7 +187,7 @@ IRSource ExpansionInfo::ReadResult(VRegInfo* address, const PatchRead& read) {
   if (compiler->stage() == SCStageHS || mode == Never) return ReadShared(address, read);
   VRegInfo* value = NewTemp();
   IRInst* load = BuildInst(IrFetchVertex, value, kWriteAll, {IRSource(address, kSwizzleX)});
-  std::copy(std::begin(read), std::end(read), load->opData);
+  std::copy(std::begin(read), std::end(read), load->patchRead());
   QueuePreInst(load);
   if (mode == Always) return IRSource(value);
   const IRSource isFar(cfg->LoadInput(SlotPatchOffChip), kSwizzleX), near = ReadShared(address, read);
@@ -424,7 +424,7 @@ void ExpansionInfo::FinishHull() {
     Emit(IrRoundNearestEven, sum, kWriteX, {all});
     Emit(IrF2UInt, sum, kWriteX, {all});
     IRInst* add = BuildInst(IrLDSAtomicU32, memory, kWriteAll, {atPlace, all, IRSource(memory)});
-    add->opData[0] = atomic::Add;
+    add->atomicKind() = atomic::Add;
     EmitInst(add);
   }
   CloseIf();

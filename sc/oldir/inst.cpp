@@ -241,7 +241,7 @@ uint32_t IRInst::GetSrcChannelUsage(uint32_t i, uint32_t mask) const {
       if (opcode() == IrLDEXP64 || opcode() == IrClass64) return i == 1 ? X | Y : X;
       return opcode() == IrFlt32To64 || opcode() == IrIntToFlt64 || opcode() == IrUIntToFlt64 ? X : X | Y;
     case 16: return i == 2 ? X | Y : kAllChannels;
-    case 18: return opcode() == IrFence && opData[0] ? (i == 1 ? X | Y | Z : X) : kAllChannels;
+    case 18: return opcode() == IrFence && waits() ? (i == 1 ? X | Y | Z : X) : kAllChannels;
     case 19:
     case 20:
       if (isResource()) return resourceChannels;
@@ -258,7 +258,7 @@ uint32_t IRInst::GetSrcChannelUsage(uint32_t i, uint32_t mask) const {
       return (opcode() == IrMadU64U32 || opcode() == IrMadI64I32) && i != 3 ? X : X | Y;
     case 26:
       switch (opcode()) {
-        case IrTfWrite: return X | Y | (opData[1] >> 8 & 0xFF ? W : 0);
+        case IrTfWrite: return X | Y | (factorWords() >> 8 & 0xFF ? W : 0);
         case IrGDSMskor:
         case IrGDSReadMskor:
         case IrGDSReadXchg:

@@ -255,7 +255,27 @@ class IRInst : public DListNode {
   IR_DATA(5, exportKind)
   IR_DATA(6, exported)
   IR_DATA(7, exportPair)
+  // IrCbLoad: one more than the client's range that has the buffer, or 0; whether the program itself names the buffer.
+  IR_DATA(0, rangePlusOne)
+  IR_DATA(1, isNamed)
+  // IrFence: whether waves wait for each other; whether nobody but their group has to see what they wrote.
+  IR_DATA(0, waits)
+  IR_DATA(6, isForGroup)
+  // IrGdsOrderedCount: the counter's place, and whether the turn ends with it. What it does, atomicKind() tells.
+  IR_DATA(0, counterPlace)
+  IR_DATA(1, turnEnd)
+  // Of one kind each
+  IR_DATA(0, noLaneTest)     // IrReceiveLane
+  IR_DATA(1, isFine)         // differences of neighbours: of the lane's own pair
+  IR_DATA(0, inclusive)      // sums over lanes: the lane's own value counts
+  IR_DATA(0, secondDistance) // IrLDSWriteRel: in dwords, behind the first value's place
+  IR_DATA(1, factorWords)    // IrTfWrite: of its four bytes the second says that w counts
+  IR_DATA(0, resultNumber)   // IrProjection: which further result
+  IR_DATA(0, parameter)      // IrCalleeDef: the id of the function's phi, if it gives a variable back
+  IR_DATA(0, leftBody)       // IrDynamicReturn: the number of the body that stands in place of its call
 #undef IR_DATA
+  // Reads of a patch's values: one more than the InputUsage, vertex, element.
+  uint32_t* patchRead() { return opData; }
 
  private:
   explicit IRInst(uint32_t number, OpcodeInfo* info) : id(number), opInfo(info) {}

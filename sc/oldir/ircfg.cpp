@@ -153,7 +153,7 @@ IRInst* IRCFG::FindOrCreateLiteral(const IRLiteral* channels, uint32_t count, ui
 
   for (uint32_t c = 0; c < count; ++c)
     for (uint32_t k = 0; k < 4; ++k)
-      if ((literal->opData[0] >> k & 1 || literal->GetLiteral(k).kind == IRLiteral::Symbolic) &&
+      if ((literal->TestChannelBit(k) || literal->GetLiteral(k).kind == IRLiteral::Symbolic) &&
           SameLiteral(literal->GetLiteral(k), channels[c])) {
         *swizzle = WithChannel(*swizzle, c, k);
         break;

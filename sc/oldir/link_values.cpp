@@ -183,7 +183,7 @@ class ValueBuilder {
           result->SetDstMask(shared.phi->GetDstMask());
           result->srcCount = 1;
           result->operand(1);
-          if (IsVariable(shared.reg)) NameVariable(result, 1, shared.reg), result->opData[0] = shared.phi->id;
+          if (IsVariable(shared.reg)) NameVariable(result, 1, shared.reg), result->parameter() = shared.phi->id;
           result->line = -2;
           call->Append(result);
           AddWrite(call, shared.reg);

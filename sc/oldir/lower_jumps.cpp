@@ -84,7 +84,7 @@ class JumpLowering {
         ends.At(end->number) = NewTarget(block, depth);
       for (const IRInst* inst = block->firstReturn; inst; inst = NextInList(inst))
         if (inst->opcode() == IrDynamicReturn) {
-          const uint32_t number = inst->opData[0];
+          const uint32_t number = inst->leftBody();
           Target* end = number < ends.size() ? ends[number] : nullptr;
           returns_->SetPair(inst->id, end ? end : exit);
         }

@@ -54,7 +54,7 @@ void IRTranslator::Arithmetic(IRInst* inst) {
     if (opcode == IrFlt32ToFlt16Near) made->AsVectorAlu()->roundMode = 1;
     if (opcode == IrFlt32ToFlt16PlusInf) made->AsVectorAlu()->roundMode = 2;
     if (opcode == IrFlt32ToFlt16NegInf) made->AsVectorAlu()->roundMode = 3;
-    if (SCInstVectorOp3ReceiveLane* receive = made->As<SCInstVectorOp3ReceiveLane>()) receive->noLaneTest = inst->opData[0];
+    if (SCInstVectorOp3ReceiveLane* receive = made->As<SCInstVectorOp3ReceiveLane>()) receive->noLaneTest = inst->noLaneTest();
     Place(made);
   }
 }
@@ -287,7 +287,7 @@ void IRTranslator::ReadFirstLane(IRInst* inst) {
 void IRTranslator::OfQuad(IRInst* inst) {
   const auto lanes = [](uint32_t a, uint32_t b, uint32_t c, uint32_t d) { return a | b << 2 | c << 4 | d << 6; };
   const uint32_t opcode = inst->opcode();
-  const bool fine = inst->opData[1], isHalf = opcode == IrFlt16Dsx || opcode == IrFlt16Dsy;
+  const bool fine = inst->isFine(), isHalf = opcode == IrFlt16Dsx || opcode == IrFlt16Dsy;
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
     SCInst* own = Build(compiler, op::V_MOV_B32, VectorTemp());
@@ -417,7 +417,7 @@ void IRTranslator::WaveOperation(IRInst* inst) {
     } else {
       SCInstVectorWaveScan* scan = made->As<SCInstVectorWaveScan>();
       scan->waveOperation = inst->opInfo->waveOperation();
-      scan->inclusive = inst->opData[0];
+      scan->inclusive = inst->inclusive();
     }
     build::Add(made, made->IsWaveReduction() ? ScalarTemp(dwords) : VectorTemp(dwords));
     Place(made);

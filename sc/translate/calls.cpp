@@ -41,7 +41,7 @@ void ForEachParameter(const SubrEntryBlock* function, F visit) {
 // The same for the same value at the function's end. 0: it needs no result, since it is a constant, or what the
 // function got.
 uint32_t IRTranslator::KeyOfResult(const IRInst* result, uint32_t c) const {
-  if (result->GetOperand(1)->variable()) return 4 * result->opData[0] + c + 1;   // the parameter's
+  if (result->GetOperand(1)->variable()) return 4 * result->parameter() + c + 1;
   const Definition value = FindDefinition(result, 1, c);
   if (!value.inst || value.inst->IsLiteralDefinition()) return 0;
   const SubrEntryBlock* function = result->block->As<CallBlock>()->callee;

@@ -410,8 +410,8 @@ void IRTranslator::OrderedCount(IRInst* inst) {
   constexpr uint32_t kModes[4] = {0, 1, 3};  // release, done
   const uint32_t counts = compiler->stage() == SCStageVS ? 8 : compiler->stage() == SCStagePS ? 4 : 0;   // whose turns
   access->gds = 1;
-  access->offset0 = 4 * inst->opData[0];
-  access->offset1 = kModes[inst->opData[1] & 3] | counts | inst->opData[2] << 4;
+  access->offset0 = 4 * inst->counterPlace();
+  access->offset1 = kModes[inst->turnEnd() & 3] | counts | inst->atomicKind() << 4;
   SCInst* value = Build(compiler, op::V_MOV_B32, VectorTemp());
   SetSource(value, 0, inst, 1, 0);
   build::Add(count, Place(value));
@@ -451,7 +451,7 @@ void IRTranslator::DataShare(IRInst* inst) {
   access->gds = info->isGds();
   access->atomicKind =
       returnsWhole ? uint32_t(atomic::Swap) : named ? inst->atomicKind() & 15 : 0;
-  if (opcode == IrLDSWriteRel) access->offset1 = inst->opData[0];
+  if (opcode == IrLDSWriteRel) access->offset1 = inst->secondDistance();
   if (opcode == IrGdsOrderedCount) return OrderedCount(inst);
   if (opcode == IrLDSRead) NotePatchRead(inst);
   uint32_t count = info->NumSrcOperands(inst), k = 0, counter;
@@ -635,8 +635,8 @@ void IRTranslator::FinishPrivate(SCInst* access, const IRInst* inst, SCOperand*&
 void IRTranslator::Fence(IRInst* inst) {
   SCInst* fence = New(op::FENCE, inst);
   SCInstInternalMisc* misc = fence->As<SCInstInternalMisc>();
-  misc->waits = inst->opData[0] != 0;
-  misc->secondWait = inst->opData[6] != 0;
+  misc->waits = inst->waits() != 0;
+  misc->secondWait = inst->isForGroup() != 0;
   fence->SetDstRegSized(0, kind::AnyState, 0, 4);
   for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, fence->GetDst());
   for (uint32_t i = 1; i <= uint32_t(inst->srcCount); ++i) AddState(fence, inst, i);
@@ -650,7 +650,7 @@ void IRTranslator::Projection(IRInst* inst) {
   SCOperand* operand = ResultOf({from, 0}).opnd;
   SCInst* made = operand->def;
   if (from->opcode() == IrTransformVertices) {           // another vertex
-    for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, made->GetDst(1 + 4 * inst->opData[0] + c));
+    for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, made->GetDst(1 + 4 * inst->resultNumber() + c));
     return;
   }
   if (from->opInfo->isFenceOrTimer()) {

@@ -70,8 +70,8 @@ void IRTranslator::NoteRead(const IRInst* inst, uint32_t kind, uint32_t vertex, 
   if (mask) compiler->shaderInfo->inputUsage[kind].Note(vertex, element, mask);
 }
 
-void IRTranslator::NotePatchRead(const IRInst* inst) {
-  const uint32_t* read = inst->opData;
+void IRTranslator::NotePatchRead(IRInst* inst) {
+  const uint32_t* read = inst->patchRead();
   if (read[0] && compiler->stage() != SCStageCS) NoteRead(inst, read[0] - 1, read[1], read[2]);
 }
 

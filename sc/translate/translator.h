@@ -208,7 +208,7 @@ class IRTranslator {
   // ---- rings.cpp
   SCOperand* GeometryInput(uint32_t index);
   void NoteRead(const IRInst* inst, uint32_t kind, uint32_t vertex, uint32_t element);
-  void NotePatchRead(const IRInst* inst);
+  void NotePatchRead(IRInst* inst);
   void ReadVertexOnChip(IRInst* inst, SCInst* place, uint32_t reg);
   SCInst* OwnVerticesOnChip();
   uint32_t SpreadItem(uint32_t dwords, bool isOnChip) const;
@@ -234,8 +234,8 @@ class IRTranslator {
 
   // ---- memory.cpp
   // Of IrCbLoad: the client's range, or kNoRange; whether the program itself names the descriptor.
-  static uint32_t RangeOf(const IRInst* load) { return load->opData[0] - 1; }
-  static bool HasNumber(const IRInst* load) { return load->opData[1]; }
+  static uint32_t RangeOf(const IRInst* load) { return load->rangePlusOne() - 1; }
+  static bool HasNumber(const IRInst* load) { return load->isNamed(); }
   bool ConstantFromRegisters(IRInst* inst, uint32_t buffer);
   void ChosenConstant(IRInst* inst, const SCInterfaceIdDescriptor* constants);
   void ReadConstants(IRInst* inst, SCInst* words, SCInst* place);
