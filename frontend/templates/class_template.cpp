@@ -56,7 +56,7 @@ class class_template_declarer {
     }
     if (!of_) return discard_token_cache(tokens_);
     if (!fits_kind(*of_)) error_at(msg_not_compatible_with_previous_decl, name_.position, of_->symbol);
-    if (scopes.stack[scopes.decl_scope_index].kind != sck_class) check_empty_headers(of_->symbol, name_.position);
+    if (!class_of(scopes.stack[scopes.decl_scope_index])) check_empty_headers(of_->symbol, name_.position);
     if (is_friend_) of_->befriending_classes.insert(scopes.stack[scopes.decl_scope_index].assoc_type);
     if (!has_body_ || !is_wanted_definition(of_->symbol)) return discard_token_cache(tokens_);
     if (!forget_definition(*of_, name_.position)) return discard_token_cache(tokens_);
@@ -73,6 +73,11 @@ class class_template_declarer {
   }
 
  private:
+  // Open, or opened again for what stands outside.
+  static il_type* class_of(const scope_stack_entry& scope) {
+    return scope.kind == sck_class || scope.kind == sck_class_reactivation ? scope.assoc_type : nullptr;
+  }
+
   void check_defaults() const {        // together with those of earlier declarations
     bool had_default = false;
     for (const template_param& param : params_) {
@@ -242,7 +247,7 @@ class class_template_declarer {
       if (param.is_pack && &param != &params_.back()) error_at(msg_template_param_pack_not_last, param.name.position);
     const int32_t depth = is_friend_ ? scopes.namespace_scope_index : scopes.decl_scope_index;
     const scope_stack_entry& scope = scopes.stack[depth];
-    il_type* in_class = scope.kind == sck_class ? scope.assoc_type : nullptr;
+    il_type* in_class = class_of(scope);
     if (is_friend_ && !qualified_) qualified_ = member_template_around();
     symbol* known = qualified_ ? qualified_
                     : in_class ? own_class_member(in_class, name_.header)

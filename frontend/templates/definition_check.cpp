@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "frontend/base/settings.h"
+#include "frontend/classes/class_definition.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/classes/state.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -205,14 +206,19 @@ bool is_plain_declaration(const token_cache& tokens) {
   return true;
 }
 
-// As it would stand in the class.
-void scan_outside_declaration(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
-                              function_declaration& f) {
+// For what is read as if it stood in the class. Returns the depth without the class.
+int32_t push_scopes_of_member(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type) {
   push_scopes_of_template(of.symbol, outside_class);
   push_outer_arguments(definition.outer, class_type);
   const int32_t depth = scopes.scope_depth;
   push_class_scopes(class_type, outside_class);
   scopes.decl_scope_index = scopes.scope_depth;
+  return depth;
+}
+
+void scan_outside_declaration(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
+                              function_declaration& f) {
+  const int32_t depth = push_scopes_of_member(of, definition, class_type);
   scan_function_declaration(f, true);
   pop_reopened_scopes(depth);
 }
@@ -303,6 +309,21 @@ void check_outside_function(const template_symbol_supplement& of, const outside_
   const symbol* declared = is_function ? function_like(named, skip_typerefs(f.state.declared_type)) : nullptr;
   if (declared) define_function_instance(copy_without_body(declared->routine), f, outside_class);
   else free_param_ids(f.params);
+}
+
+void check_outside_class(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
+                         const symbol_header* name, token_cache tokens) {
+  reading_for_errors reading(of);
+  instantiation_scope scope;
+  push_scopes_of_member(of, definition, class_type);
+  if (!definition.inner.empty())
+    return class_template_declaration(template_params(definition.inner), tokens, definition.outer);
+  symbol* s = own_class_member(class_type, name);
+  token_replay replay(tokens);
+  while (lex.curr_token != tok_lbrace && lex.curr_token != tok_colon && lex.curr_token != tok_end_of_source) get_token();
+  s->is_defined = true;
+  decl_parse_state state{};
+  scan_class_definition(s->type, state);
 }
 
 // What the reading of its template made in its place. Null: there is none.

@@ -25,6 +25,10 @@ bool declares_member(const template_symbol_supplement& of, const outside_member&
 void check_outside_function(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
                             const symbol_header* name, token_cache tokens);
 
+// A class of it, or a class template, likewise. From now on the class has it.
+void check_outside_class(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
+                         const symbol_header* name, token_cache tokens);
+
 // template <class T> struct A { void f(T); void f(const T &); void f(T); };
 //
 // Which of them are the same shows when T is a class that nobody knows. So where a name has several functions like

@@ -34,10 +34,17 @@ class declared_name {
   symbol_header* member = nullptr;     // the last one, as the class knows it
   uint32_t first_token, member_token;  // where all of it begins, and where the member's own name
   source_position position{};          // of the first
-  bool is_class = false;
+  bool is_class = false;               // "struct A<T>::B {", but not "struct S A<T>::f("
 
   void find(const token_cache& declaration) {            // in a replay of it
-    is_class = begins_class(lex.curr_token);
+    const bool begins_with_key = begins_class(lex.curr_token);
+    find_last(declaration);
+    is_class = begins_with_key && names_ == 1 &&
+               (lex.curr_token == tok_lbrace || lex.curr_token == tok_colon || lex.curr_token == tok_semicolon);
+  }
+
+ private:
+  void find_last(const token_cache& declaration) {
     for (bool behind_name = false;;) {
       switch (lex.curr_token) {
         case tok_identifier: case tok_colon_colon: case tok_operator: case tok_tilde:
@@ -77,7 +84,6 @@ class declared_name {
     }
   }
 
- private:
   static bool is_group(const token_cache& declaration) { // "(...)" in front of another "("
     const cached_token* t = declaration.first;
     while (t && t->sequence_number != lex.curr_token_sequence_number) t = t->next;
@@ -89,6 +95,7 @@ class declared_name {
   }
 
   void scan_name() {
+    ++names_;
     parts.clear();
     member = nullptr;
     first_token = lex.curr_token_sequence_number;
@@ -128,6 +135,8 @@ class declared_name {
     parts.push_back({member, 0});
     while (lex.curr_token != tok_lparen && lex.curr_token != tok_end_of_source) get_token();
   }
+
+  int names_ = 0;
 };
 
 // Of the function whose parameters begin at the current token, the "=" of the first one. It is for the class to say.
@@ -158,35 +167,6 @@ bool same_path(const std::vector<declared_name::part>& a, const std::vector<decl
   });
 }
 
-// What the class says of the member: T A<T>::f() { ... }, and A has no f. False: the definition is none.
-bool fits_declaration(const template_symbol_supplement& of, il_type* class_type, const declared_name& name,
-                      const outside_member& definition, const source_position& at) {
-  if (!class_type) return true;
-  const symbol_header* own = class_type->symbol->header;
-  if (name.member == own || name.member == destructor_symbol_header(own) || name.member == error_symbol_header())
-    return true;
-  const symbol* s = own_class_member(class_type, name.member);
-  if (!s && find_class_member(class_type, name.member, lookup_state(0)))
-    return error_at(msg_inherited_member_not_allowed, at), false;
-  if (!s) return error_at(msg_not_an_actual_member, at, class_type->symbol, name.member->name), false;
-  if (s->kind == sk_field) return error_at(msg_field_defined_outside_class, at), false;
-  const bool is_class = is_tag_kind(s->kind) && definition.is_class;
-  if (s->kind == sk_class_template && definition.is_class) {
-    const size_t wanted = s->template_supplement->params.size(), given = definition.inner.size();
-    if (!given) return error_at(msg_template_depth_mismatch, at, s), false;
-    if (given != wanted && !definition.is_specialization)
-      return error_at(given < wanted ? msg_too_few_template_params : msg_too_many_template_params, at, s->position), false;
-  }
-  if (s->kind != sk_static_data_member && s->kind != sk_member_function && !is_class) return true;
-  if (!definition.inner.empty()) return error_at(msg_template_depth_mismatch, at, s), false;
-  if (is_class) return true;
-  const auto known = of.outside_members.find(name.member);
-  if (known == of.outside_members.end()) return true;
-  for (const outside_member& other : known->second)
-    if (same_path(other.path, definition.path)) return error_at(msg_already_defined, at, s), false;
-  return true;
-}
-
 // "A<T>" in the declaration, its "<" at `args`: its class, in which the parameters stand for themselves.
 const symbol* scan_qualifier(symbol* named, const template_params& params, const token_cache& tokens, uint32_t args) {
   pattern_reading pattern(params);
@@ -202,6 +182,36 @@ template_symbol_supplement* described_template(const template_instance& instance
   for (template_symbol_supplement* specialization : instance.of->partial_specializations)
     if (equal_template_args(specialization->pattern_args, instance.args)) return specialization;
   return nullptr;
+}
+
+// "B<S>" in the path, the one with this header: that template, or its specialisation. Null: there is none.
+template_symbol_supplement* template_in_path(const outside_member& definition, size_t header, uint32_t args, symbol* named) {
+  const template_params& params = definition.outer[header];
+  instantiation_scope scope;
+  push_scopes_of_template(named, outside_class);
+  push_outer_arguments({definition.outer.begin(), definition.outer.begin() + header}, named->parent_class);
+  const symbol* s = scan_qualifier(named, params, definition.tokens, args);
+  const template_instance* described = s ? s->class_supplement->instance : nullptr;
+  return described ? described_template(*described, params) : nullptr;
+}
+
+// The class that the template's own reading made, or the one in it that the path leads to. Null: there is none.
+il_type* checked_class_of(const template_symbol_supplement& of, const outside_member& definition) {
+  trial_reading trial;
+  il_type* class_type = of.checked_class;
+  size_t header = 0;
+  for (const declared_name::part& part : definition.path) {
+    symbol* s = class_type ? own_class_member(class_type, part.name) : nullptr;
+    if (!s) return nullptr;
+    header += part.args != 0;
+    if (part.args && s->kind == sk_class_template) {
+      const template_symbol_supplement* inner = template_in_path(definition, header, part.args, s);
+      class_type = inner ? inner->checked_class : nullptr;
+    } else {
+      class_type = is_tag_kind(s->kind) && s->is_defined && s->kind != sk_enum ? s->type : nullptr;
+    }
+  }
+  return class_type;
 }
 
 // The first class template in the name whose arguments depend on parameters, and its place. Null: there is none.
@@ -236,17 +246,36 @@ template_symbol_supplement* outermost_template(const declared_name& name, const 
   return nullptr;
 }
 
-// The class that the template's own reading made, or the one in it that the path leads to. Null: there is none.
-il_type* checked_class_of(const template_symbol_supplement& of, const std::vector<declared_name::part>& path) {
-  il_type* class_type = of.checked_class;
-  for (const declared_name::part& part : path) {
-    if (!class_type) return nullptr;
-    symbol* s = own_class_member(class_type, part.name);
-    if (s && part.args && s->kind == sk_class_template)
-      class_type = s->template_supplement->partial_specializations.empty() ? s->template_supplement->checked_class : nullptr;
-    else class_type = s && is_tag_kind(s->kind) && s->is_defined && s->kind != sk_enum ? s->type : nullptr;
+// What the class says of the member: T A<T>::f() { ... }, and A has no f. False: the definition is none.
+bool fits_declaration(const template_symbol_supplement& of, il_type* class_type, const declared_name& name,
+                      const outside_member& definition, const source_position& at) {
+  if (!class_type) return true;
+  const symbol_header* own = class_type->symbol->header;
+  if (name.member == own || name.member == destructor_symbol_header(own) || name.member == error_symbol_header())
+    return true;
+  const symbol* s = own_class_member(class_type, name.member);
+  if (!s && find_class_member(class_type, name.member, lookup_state(0)))
+    return error_at(msg_inherited_member_not_allowed, at), false;
+  if (!s) return error_at(msg_not_an_actual_member, at, class_type->symbol, name.member->name), false;
+  if (s->kind == sk_field) return error_at(msg_field_defined_outside_class, at), false;
+  const bool is_class = is_tag_kind(s->kind) && definition.is_class;
+  if (s->kind == sk_class_template && definition.is_class) {
+    const size_t wanted = s->template_supplement->params.size(), given = definition.inner.size();
+    if (!given) return error_at(msg_template_depth_mismatch, at, s), false;
+    if (given != wanted && !definition.is_specialization)
+      return error_at(given < wanted ? msg_too_few_template_params : msg_too_many_template_params, at, s->position), false;
   }
-  return class_type;
+  const bool is_template = s->kind == sk_function_template;
+  if (s->kind != sk_static_data_member && s->kind != sk_member_function && !is_class && !is_template) return true;
+  if (!definition.inner.empty() && !is_template) return error_at(msg_template_depth_mismatch, at, s), false;
+  if (is_class) return !s->is_defined || (error_at(msg_already_defined, at, s), false);
+  const auto known = of.outside_members.find(name.member);
+  if (known == of.outside_members.end()) return true;
+  for (const outside_member& other : known->second)
+    if (other.inner.size() == definition.inner.size() && same_path(other.path, definition.path) &&
+        checked_class_of(of, other) == class_type)
+      return error_at(msg_already_defined, at, s), false;
+  return true;
 }
 
 // "int f(T t) { ... }" of "int A<T>::f(T t) { ... }", as it would stand in the class.
@@ -302,7 +331,6 @@ std::vector<way_to_member> ways_to(const symbol* member) {
   std::vector<const il_type*> classes;
   for (const il_type* t = member->parent_class; t; t = class_around(t)) {
     const template_instance* instance = t->symbol->class_supplement->instance;
-    if (instance && instance->is_check) return {};
     if (instance && instance->source) ways.insert(ways.begin(), {instance, classes});
     classes.insert(classes.begin(), t);
   }
@@ -319,13 +347,7 @@ bool leads_along(const outside_member& definition, const std::vector<const il_ty
     if (part.name != classes[i]->symbol->header || !part.args != !instance) return false;
     if (!instance) continue;
     if (++header >= definition.outer.size() || !instance->source) return false;
-    const template_params& params = definition.outer[header];
-    instantiation_scope scope;
-    push_scopes_of_template(instance->of->symbol, outside_class);
-    push_outer_arguments({definition.outer.begin(), definition.outer.begin() + header}, instance->of->symbol->parent_class);
-    const symbol* named = scan_qualifier(instance->of->symbol, params, definition.tokens, part.args);
-    const template_instance* described = named ? named->class_supplement->instance : nullptr;
-    if (!described || described_template(*described, params) != instance->source) return false;
+    if (template_in_path(definition, header, part.args, instance->of->symbol) != instance->source) return false;
   }
   return header + 1 == definition.outer.size();
 }
@@ -410,7 +432,7 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
     headers.pop_back();
   }
   member.outer = std::move(headers);
-  il_type* checked = checked_class_of(*of, member.path);
+  il_type* checked = checked_class_of(*of, member);
   if (!fits_declaration(*of, checked, name, member, tokens.first->position)) {
     discard_token_cache(tokens);
     return true;
@@ -425,17 +447,22 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
     if (checks_function_bodies()) check_outside_function(*of, member, checked, name.member, plain);
     else discard_token_cache(plain);
   }
-  of->outside_members[name.member].push_back(std::move(member));
+  std::vector<outside_member>& known = of->outside_members[name.member];
+  known.push_back(std::move(member));
+  if (checked && name.is_class)
+    check_outside_class(*of, known.back(), checked, name.member, without_qualifier(tokens, name));
   return true;
 }
 
 bool is_wanted_definition(const symbol* member) {
-  return !templates.wanted_member || templates.wanted_member == member;
+  const bool is_in_class = scopes.stack[scopes.decl_scope_index].kind == sck_class;    // that is being read for its sake
+  return !templates.wanted_member || templates.wanted_member == member || is_in_class;
 }
 
 bool read_outside_definition(const symbol* member) {
   const bool is_template = member->kind == sk_class_template || member->kind == sk_function_template;
   const bool is_class = member->kind == sk_class_template || is_tag_kind(member->kind);
+  if (reads_for_errors_alone(member->parent_class)) return has_definition(member); // it was read where it stands
   for (const way_to_member& way : ways_to(member)) {
     auto& all = way.from->source->outside_members;
     const auto found = all.find(key_of(member));
@@ -480,7 +507,7 @@ void complete_static_member(const symbol* member) {
 }
 
 void read_outside_specializations(template_symbol_supplement& of) {
-  if (!of.symbol->is_class_member) return;
+  if (!of.symbol->is_class_member || reads_for_errors_alone(of.symbol->parent_class)) return;
   uint32_t count = 0;
   for (const way_to_member& way : ways_to(of.symbol)) {
     auto& all = way.from->source->outside_members;

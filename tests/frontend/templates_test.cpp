@@ -561,6 +561,22 @@ TEST(Templates, DefinitionsThatNobodyUses) {
           template <class T> int A<T>::N::g() { return 1; } template <class T> template <class U> int A<T>::h(U) { return 1; }
           template <class T> int A<T>::g() { return 1; })",
        "4:745"},
+      // So is a class that is defined outside; then it has its members, and a specialisation its own.
+      {R"(template <class T> struct A { struct B; template <class U> struct C { void f(); }; class D; };
+          template <class T> struct A<T>::B { struct I { void f(); int x; static int s; template <class U> void g(U); }; int y;
+            strnig name; char y; };
+          template <class T> template <class U> struct A<T>::C<U *> { void g(); struct I { void f(); }; void g(); };
+          template <class S> void A<S>::B::I::f() { } template <class S> template <class U> void A<S>::B::I::g(U) { }
+          template <class T> template <class U> void A<T>::C<U *>::g() { } template <class T> template <class U> void A<T>::C<U>::f() { }
+          template <class T> void A<T>::B::I::f() { }
+          template <class T> template <class U> void A<T>::B::I::g(U) { }
+          template <class T> template <class U> void A<T>::C<U *>::f() { }
+          template <class T> template <class U> void A<T>::C<U *>::I::g() { }
+          template <class T> int A<T>::B::I::x;
+          template <class T> int A<T>::B::I::s; template <class S> int A<S>::B::I::s;
+          template <class T> struct A<T>::B { };
+          template <class T> struct A<T>::D : unknown { };)",
+       "3:20 3:101 4:406 7:250 8:250 9:745 10:745 11:249 12:250 13:250 14:265"},
   });
 }
 

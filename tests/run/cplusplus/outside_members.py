@@ -40,6 +40,15 @@ CLASSES = {
                                   "}; };", "template <class S> template <class T> ", "O<S *>::A<T>", "O<char *>::A<int>"),
     "partial one in a template": ("template <class S> struct O { template <class T> struct A; template <class T> struct A<T *> {",
                                   "}; };", "template <class S> template <class T> ", "O<S>::A<T *>", "O<char>::A<int *>"),
+    "defined outside of a template": ("template <class T> struct O { struct A; }; template <class W> struct O<W>::A { typedef W T;", "};",
+                                      "template <class T> ", "O<T>::A", "O<int>::A"),
+    "in one that is defined outside": (
+        "template <class T> struct O { struct M; }; template <class T> struct O<T>::M { struct A {", "}; };",
+        "template <class T> ", "O<T>::M::A", "O<int>::M::A"),
+    "partial one that is defined outside": (
+        "template <class S> struct O { template <class T> struct A { int f(); }; }; "
+        "template <class S> template <class T> struct O<S>::A<T *> {", "};",
+        "template <class S> template <class T> ", "O<S>::A<T *>", "O<char>::A<int *>"),
 }
 
 # Declared in the class, defined outside of it, used. $R is $Q as a result's type, or a part of it.
@@ -81,6 +90,9 @@ MEMBERS = {
     "result of a member type": ("typedef $T V; V f(V);", "$H $R::V $Q::f(V x) { return x + 1; }", "$X a; return a.f(2);"),
     "result of a member enumeration": ("enum E { one = 1, three = 3 }; E f();", "$H $R::E $Q::f() { return three; }",
                                        "$X a; return a.f() == $X::three ? 3 : 0;"),
+    "structure behind its key": ("struct P f($T); static P s;",
+                                 "$H struct P $Q::f($T x) { P p = {x + s.x}; return p; } $H P $Q::s = {1};",
+                                 "$X a; return a.f(2).x;"),
     "member class": ("struct I; int f();", "$H struct $Q::I { $T x; int g() { return x + 1; } }; $H int $Q::f() { I i = {2}; return i.g(); }",
                      "$X a; return a.f();"),
     "member class's function": ("struct I { int f($T); static int s; }; int f($T);",
@@ -103,7 +115,7 @@ MEMBERS = {
                "template <class U> int next(U &a) { return a.x + 1; }", "$X a; return next(a) + get(a) - 2;"),
 }
 
-# What C++ doesn't have.
+# What C++ doesn't have. (g++ doesn't take some of "structure behind its key", either.)
 EXCEPT = {(member, kind) for member in ("friend", "partial specialisation of a member")
           for kind in ("in a namespace", "template in a namespace")}
 
@@ -112,7 +124,7 @@ def program(member, kind):
     opening, closing, headers, qualified, used = CLASSES[kind]
     inside, outside, use = MEMBERS[member]
     result = re.sub(r"(O<S[ *]*>::)(\w+<)", r"\1template \2", qualified)
-    text = (f"{opening} {inside} {closing}\n{outside}\nstatic int result() {{ {use} }}\n"
+    text = (f"struct P {{ int x; }}; {opening} {inside} {closing}\n{outside}\nstatic int result() {{ {use} }}\n"
             'extern "C" void test(int *o) { o[0] = result(); }\n')
     text = re.sub(r"\$R(?= &)", "typename $R" if re.match(r"O<.*[ST]", qualified) else "$R", text)
     text = re.sub(r"\$R(?=::)", "typename $R" if headers else "$R", text)
