@@ -96,6 +96,13 @@ void build_vector_subscript(operand& op, operand& index) {
 
 // --- Members of structures ---
 
+// False after a message.
+bool require_complete_object(operand& op, il_type* type, bool through_pointer) {
+  if (!is_incomplete_type(type)) return true;
+  error_on_operand(through_pointer ? msg_pointer_to_incomplete_class : msg_incomplete_type_not_allowed, op);
+  return false;
+}
+
 // The type whose members are searched; null after a message.
 il_type* type_to_search(operand& op, bool through_pointer) {
   if (op.kind == ok_error) return nullptr;
@@ -106,9 +113,7 @@ il_type* type_to_search(operand& op, bool through_pointer) {
                      : through_pointer ? msg_expr_not_pointer_to_struct : msg_expr_not_struct_or_union, op);
     return nullptr;
   }
-  if (!is_incomplete_type(type)) return type;
-  error_on_operand(through_pointer ? msg_pointer_to_incomplete_class : msg_incomplete_type_not_allowed, op);
-  return nullptr;
+  return require_complete_object(op, type, through_pointer) ? type : nullptr;
 }
 
 symbol* find_member(const il_type* class_type, const symbol_header* name) {
@@ -362,8 +367,9 @@ static void select_destructor(operand& op, bool through_pointer) {
   if (op.kind != ok_error && through_pointer) require_pointer_operand(op, msg_expr_not_pointer);
   const source_position end = lex.curr_token_end_position;
   il_type* object = op.kind == ok_error || is_error_type(op.type) ? error_type() : class_of_object(op, through_pointer);
+  const bool has_members = !is_class_type(object) || require_complete_object(op, object, through_pointer);
   const il_type* ended = scan_destroyed_type(object);
-  if (!ended || op.kind == ok_error) return convert_operand_to_error(op);
+  if (!ended || !has_members || op.kind == ok_error) return convert_operand_to_error(op);
   symbol* destructor = is_class_type(ended) ? skip_typerefs(ended)->symbol->class_supplement->destructor : nullptr;
   if (destructor) return select_found_member(op, destructor, through_pointer, {start, end}, false);
   make_vacuous_destructor_call(op, through_pointer);

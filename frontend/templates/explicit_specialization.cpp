@@ -1,6 +1,7 @@
 #include "frontend/templates/explicit_specialization.h"
 
 #include "frontend/base/settings.h"
+#include "frontend/classes/constructor.h"
 #include "frontend/classes/friend.h"
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/object_space.h"
@@ -380,7 +381,7 @@ class instantiation_directive {
     if (instance.is_specialized) return;
     if (is_incomplete_type(s->type))
       return diag_at(microsoft_warns_or(sev_error), msg_incomplete_type_not_allowed, at_);
-    if (is_inline_) return need_virtual_functions(s->type, at_);
+    if (is_inline_) return need_table_of(s->type);
     if (is_elsewhere_ && instance.is_explicit) return report_late_extern(s);
     instance.is_elsewhere = is_elsewhere_;
     instance.is_explicit |= !is_elsewhere_;
@@ -393,7 +394,14 @@ class instantiation_directive {
     else instantiate_members(s.type);
   }
 
+  void need_table_of(const il_type* class_type) const {
+    need_virtual_functions(class_type, at_);
+    for (il_routine* r = class_type->class_supplement->class_scope->routines; r; r = r->next)
+      if (r->is_virtual && r->is_compiler_generated) need_implicit_body(r);
+  }
+
   void instantiate_members(const il_type* class_type) {
+    if (!is_elsewhere_) need_table_of(class_type);
     const il_scope* scope = class_type->class_supplement->class_scope;
     for (il_routine* r = scope->routines; r; r = r->next)
       if (r->symbol && r->is_template_instance && !r->is_compiler_generated && !r->symbol->function_instance)

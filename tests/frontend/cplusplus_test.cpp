@@ -161,7 +161,7 @@ TEST(CPlusPlus, MembersDefinedOutside) {
           void S::i() {
             x; }
           void w(int = 1, int);)", "3:150 5:305 6:20 7:309"},
-      {"struct S { ~S(); typedef S Self; }; void f(S *s) { s->~Self(); }", ""},
+      {"struct S { ~S(); typedef S Self; }; void f(S *s) { s->~Self(); }\nstruct U; void g(U *u) { u->~U(); }", "2:396"},
       {R"(struct S { struct T { }; operator T(); operator const T *(); }; S::operator T() { return T(); }
           S::operator const T *() { return 0; } S::T f(S s) { return s.S::operator T(); })", ""},
       {R"(struct X { } s; namespace N { typedef const int I; int s; extern int a, b; extern int *c[1]; }

@@ -132,6 +132,10 @@ TEST(Templates, SpecialisationsInstantiationsAndDepth) {
        "2:1452"},
       {"template <class T> struct A { void f() { } void g() { } };\ntemplate struct A<int>;\ntemplate struct A<int>;",
        "3:763 3:763"},
+      // Its table of virtual functions is made with it, and what stands there.
+      {R"(template <class T> struct B { virtual ~B() { T t = ""; } }; template <class T> struct D : B<T> { void f() { } };
+          template <class T> struct C { virtual ~C() { T t = ""; } }; template <class T> struct E { struct I : C<T> { }; void f(I &); };
+          extern template struct D<char>; template struct D<int>; template struct E<int>; template void E<char>::f(I &);)", "2:146 1:146 3:492"},
       {"template <class T> struct A { }; template <class T> struct P { typedef T t; };\nA<A<int>> a;", "2:871"},
       // Where a template's declaration is read first for its meaning, then for what it declares, too.
       {R"(template <class T> struct A { };

@@ -1,7 +1,7 @@
 // Instances of templates: their virtual functions are there also where nobody wrote the constructor; a template can be
-// an argument. Copies leave out bit fields without a name.
-// RUN: %run -k k -o "-Wf,--opencl=0 -x vuz++" %s i32[4]:0 | FileCheck %s
-// CHECK: i32[]:3,4,5,12
+// an argument. Copies leave out bit fields without a name. Whoever ends an object needs its class.
+// RUN: %run -k k -o "-Wf,--opencl=0 -x vuz++" %s i32[5]:0 | FileCheck %s
+// CHECK: i32[]:3,4,5,12,6
 struct Shape { virtual int sides() const = 0; };
 template <class T> struct Counted : Shape { int sides() const { return T::count; } };
 struct Triangle : Counted<Triangle> { enum { count = 3 }; };
@@ -18,6 +18,11 @@ struct Fields {
   unsigned a : 5, : 0, b : 3, : 4;
   Fields() : part(1), a(9), b(1) { }
 };
+template <class T> struct Ended {
+  int *at;
+  ~Ended() { *at = sizeof(T) + 2; }
+};
+void end(Ended<int> *object) { object->~Ended(); }
 extern "C" void k(int *out) {
   Triangle t;
   Square s;
@@ -27,4 +32,6 @@ extern "C" void k(int *out) {
   out[2] = kept.in.value;
   Fields from, to(from);
   out[3] = to.part.n + to.a + to.b;
+  int *last = out + 4;
+  end((Ended<int> *)&last);
 }
