@@ -111,6 +111,7 @@ void scan_expr(operand& result, precedence level, uint32_t flags) {
     const infix_row& row = operators.infix[lex.curr_token];
     if (row.level < level || (row.level == level && !row.groups_right)) break;
     if (lex.curr_token != tok_lparen) report_undefined_symbol(result);
+    finish_expression_references(&result);               // "read(&x) && x": what comes next sees the value
     row.scanner(result, 0);
   }
   report_undefined_symbol(result);

@@ -12,5 +12,12 @@ kernel void k(float4 v, int4 i, global int* p) {
   p[1] = 0x.p1f;                       // CHECK: line [[@LINE]]: error #169
 }
 // CHECK: line 7: warning #180
+bool split(float x, float* whole);
+float halves(float x) {
+  float a, b, c, d;
+  if (split(x, &a) && a > 1) return a;
+  x = split(x, &b) ? b : split(x, &c) + c;
+  return x + d;                        // CHECK: line [[@LINE]]: warning #552
+}
 constant int u __attribute__((alias("t")));  // CHECK: line [[@LINE]]: error #1157
 // CHECK: 4 errors

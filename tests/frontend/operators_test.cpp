@@ -103,7 +103,7 @@ TEST(Operators, CommaOrdersUses) {
   EXPECT_EQ(reader.messages, "");
   declare_unset("y");
   reader.read("y + 1, y = 1");
-  EXPECT_EQ(reader.messages, "warning 177, warning 552");
+  EXPECT_EQ(reader.messages, "warning 552, warning 177");
 }
 
 } // namespace
