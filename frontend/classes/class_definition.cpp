@@ -103,6 +103,8 @@ void promote_members(il_type* anonymous, symbol* object, il_type* around) {
   for (symbol *s = first, *next; s; s = next) {
     next = s->next_in_scope;
     trace_line("check_anonymous_union_symbols", 4, "promoting: %nd", s);
+    if (around && is_cplusplus() && s->header == around->symbol->header)
+      error_at(msg_class_and_member_name_conflict, s->position);
     unlink_symbol_from_symbol_table(s);
     s->next_in_scope = s->previous_in_scope = s->next_in_hash_entry = nullptr;
     if (s->kind == sk_field) {

@@ -455,8 +455,6 @@ constexpr condition_row kConditions[] = {
 bool has_property(char letter, const attribute_use& use) {
   storage_class storage = use.kind == iek_routine ? use.routine->storage_class
                         : use.kind == iek_variable ? use.variable->storage_class : sc_unspecified;
-  const bool is_static_member = storage == sc_static && (use.kind == iek_routine ? use.routine->is_class_member
-                                                                                 : use.variable->is_class_member);
   switch (letter) {
     case 'b': return use.field->is_bit_field;
     case 'i': return use.routine->is_inline;
@@ -465,7 +463,10 @@ bool has_property(char letter, const attribute_use& use) {
     case 'p': return use.routine->is_pure_virtual;
     case 'f': return is_function_type(use.type);
     case 'd': return use.attribute->is_in_definition;
-    case 'x': return storage == sc_extern || storage == sc_unspecified || is_static_member;
+    case 'x':
+      if (const symbol* s = use.kind == iek_routine ? use.routine->symbol : use.variable->symbol; s && s->is_class_member)
+        return !s->parent_class->is_local && !is_in_unnamed_namespace(s->parent_class);
+      return storage == sc_extern || storage == sc_unspecified;
     case 'a': return storage != sc_extern && storage != sc_static && storage != sc_unspecified;
     case 'l': return use.variable->is_local && storage != sc_extern;
     default: return storage == sc_register;

@@ -102,6 +102,12 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
   } else if (earlier && result.linkage != lk_internal) {
     result.linkage = linkage_of_redeclaration(name, earlier, is_declared_here);
   }
+  if (!in_file && is_cplusplus()) {    // it's a member of the namespace, which has other things, too
+    const il_namespace* space = scopes.stack[scopes.namespace_scope_index].assoc_namespace;
+    const symbol* other = find_namespace_member(space, name.header, lookup_state(0));
+    if (other && (other->kind == sk_namespace || other->kind == sk_class_template))
+      error_at(msg_not_compatible_with_previous_decl, name.position, other);
+  }
   if (trace.debug_level >= 3 && earlier) fprintf(diag.debug_output_file, "linked symbol: %s\n", earlier->header->name);
   if (trace.debug_level >= 3 && result.earlier && result.earlier != earlier) {
     const bool is_function = result.earlier->kind == sk_routine || result.earlier->kind == sk_overloaded_function;

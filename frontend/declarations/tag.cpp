@@ -286,10 +286,18 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
   }
   // typedef struct S T; struct T x;   also where another T is a tag: struct T { }; void f() { typedef S T; struct T x; }
   const bool names_known = is_cplusplus() && !tag.has_body && !tag.stands_alone;
-  symbol* nearest = !names_known             ? nullptr
-                    : !found                 ? visible_symbol(name)
-                    : !tag.name.is_qualified ? visible_symbol(name.header)
-                                             : nullptr;
+  symbol* nearest = nullptr;
+  if (names_known && (!found || !tag.name.is_qualified)) {
+    locator type = tag.name;
+    if (!type.is_qualified) type.symbol = nullptr;
+    nearest = visible_declaration(type, lo_type);
+    if (nearest && nearest->is_ambiguous) {
+      error_at(msg_ambiguous_name, tag.name.position, nearest);
+      tag.name = error_locator();
+      return nullptr;
+    }
+    if (nearest) nearest = underlying_symbol(nearest);
+  }
   const symbol* other = nearest && nearest->kind == sk_type && !is_error_type(nearest->type) ? nearest : nullptr;
   symbol* of_other = found && other ? skip_typerefs(other->type)->symbol : nullptr;
   if (of_other && of_other->header == found->header && is_tag_kind(of_other->kind)) {

@@ -50,7 +50,7 @@ bool is_in_unnamed_namespace(const source_corresp* entity) {
     } else if (parent && entity->is_class_member) {
       entity = parent->assoc_type;
     } else if (parent && parent->kind == sck_namespace) {
-      if (!parent->assoc_namespace->name) return true;
+      if (*parent->assoc_namespace->symbol->header->name == '<') return true;            // of any unit
       entity = parent->assoc_namespace;
     } else {
       return false;

@@ -206,6 +206,7 @@ class marker {
         if (node->operand_is_type && node->type_operand) need_type(node->type_operand, true);
         return;
       case enk_typeid: return need_type(node->type_operand, true);
+      case enk_object_lifetime: prefix_of(node).needed_by = il.marking; return;
       case enk_operation:
         for (const il_expr_node* operand = node->operands; operand; operand = operand->next)
           if (counts_in_objects(node->op) && is_pointer_type(operand->type))
@@ -365,6 +366,14 @@ void forget_arguments_and_bases(il_type* type) {
   type->class_supplement->base_classes = type->class_supplement->primary_base = nullptr;
 }
 
+// void f(S = S()); goes, and so does what ends the object.
+void forget_lifetimes_in_arguments(il_scope* file_scope) {
+  if (il_object_lifetime* all = file_scope->object_lifetime)
+    filter(all->child_lifetime, [](const il_object_lifetime& lifetime) {
+      return lifetime.assoc_kind != iek_expr_node || is_marked_as_needed(static_cast<il_expr_node*>(lifetime.assoc));
+    });
+}
+
 } // namespace
 
 void undefine_routine(il_routine* routine) {
@@ -410,6 +419,7 @@ void remove_unneeded_entities(il_scope* file_scope) {
   });
   keep_needed(il.header.types, "type", iek_type, [](il_type*) {});
   if (!is_cplusplus()) return;
+  forget_lifetimes_in_arguments(file_scope);
   for (void* type = il.orphaned_file_scope_il_entries[iek_type].first; type; type = prefix_of(type).fs_orphan_ptr)
     forget_member_pointers(static_cast<il_type*>(type));
   for (il_type* type = il.header.types; type; type = type->next) forget_member_pointers(type);

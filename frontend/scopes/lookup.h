@@ -9,10 +9,11 @@ namespace fe {
 enum lookup_option : uint32_t {
   lo_qualifier = 0x1,                  // what may stand before "::"
   lo_tag = 0x2,                        // struct, union and enum names
-  lo_no_fallback = 0x4,                // not what a closed block declared extern
-  lo_no_member = 0x8,                  // nothing that a class declares
-  lo_namespace = 0x10,                 // namespaces alone
-  lo_invisible = 0x20                  // invisible symbols too; no fallback either
+  lo_type = 0x4,                       // types by any name, and class templates
+  lo_no_fallback = 0x8,                // not what a closed block declared extern
+  lo_no_member = 0x10,                 // nothing that a class declares
+  lo_namespace = 0x20,                 // namespaces alone
+  lo_invisible = 0x40                  // invisible symbols too; no fallback either
 };
 
 // Null: not declared. The result is also in name.symbol, and a symbol already there is taken as found.

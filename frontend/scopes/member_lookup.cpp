@@ -19,7 +19,7 @@ access_kind get_symbol_access(const symbol* s) {
 namespace {
 
 // What is found in the bases when only tags or qualifiers count is no answer to other questions: struct f *p; f(1);
-constexpr uint32_t kFilters = lo_qualifier | lo_tag;
+constexpr uint32_t kFilters = lo_qualifier | lo_tag | lo_type;
 
 bool answers_other_question(const symbol* s, const lookup_state& state) {
   return s->kind == sk_projection && !s->is_using_decl && s->projection_filter != (state.options & kFilters);

@@ -26,13 +26,13 @@ struct lookup_state {
       : options(options), name_space(options & lo_tag && !is_cplusplus() ? kTags : kOrdinary) {}
 
   bool accepts(const symbol* s) const {
-    if (options & (lo_tag | lo_qualifier | lo_no_member | lo_namespace)) {
+    if (options & (lo_tag | lo_type | lo_qualifier | lo_no_member | lo_namespace)) {
       if (options & lo_no_member && s->is_class_member) return false;
       const symbol_kind kind = underlying_symbol(const_cast<symbol*>(s))->kind;
       if (options & lo_namespace && kind != sk_namespace) return false;
       if (options & lo_tag && !is_tag_kind(kind) && !names_own_class(s) && !names_unknown_type(s)) return false;
-      if (options & lo_qualifier && kind != sk_namespace && !is_type_name_kind(kind) && kind != sk_class_template)
-        return false;
+      const bool is_type = is_type_name_kind(kind) || kind == sk_class_template;
+      if ((options & lo_type && !is_type) || (options & lo_qualifier && !is_type && kind != sk_namespace)) return false;
     }
     // What declares a name goes past the mark that a call left which found its function by the arguments.
     if (options & lo_invisible) return symbol_kind_name_space(s->kind) == name_space && !is_mere_name(s);

@@ -34,20 +34,6 @@ void report_missing_inline_definition(const symbol* s) {
   diag_at(is_gnu_mode() || opt.microsoft_mode ? sev_warning : sev_error, msg_extern_inline_not_defined, s->position, s);
 }
 
-bool in_unnamed_namespace(const source_corresp* entity) {
-  for (const il_scope* scope = entity->parent_scope; scope;) {
-    if (scope->kind == sck_class) {
-      scope = scope->assoc_type->parent_scope;
-    } else if (scope->kind == sck_namespace) {
-      if (scope->assoc_namespace->symbol->header == unnamed_namespace_symbol_header()) return true;
-      scope = scope->assoc_namespace->parent_scope;
-    } else {
-      return false;
-    }
-  }
-  return false;
-}
-
 // What a class in an unnamed namespace lacks, nobody else can add.
 void check_private_class(const il_type* class_type) {
   const il_scope& members = *class_type->class_supplement->class_scope;
@@ -72,7 +58,7 @@ void check_private_class(const il_type* class_type) {
 void check_member_functions(const il_type* class_type) {
   const il_scope* members = class_type->class_supplement->class_scope;
   if (!is_cplusplus() || !members || class_type->is_template_instance) return;
-  if (in_unnamed_namespace(class_type)) return check_private_class(class_type);
+  if (is_in_unnamed_namespace(class_type)) return check_private_class(class_type);
   for (const il_routine* r = members->routines; r; r = r->next) {
     const bool is_missing = r->symbol && (r->is_referenced || r->symbol->is_referenced) && !r->is_defined &&
                             !r->is_compiler_generated && !r->is_pure_virtual;
@@ -210,11 +196,11 @@ void check_namespace_member(symbol* s) {
     const il_routine* r = s->routine;
     const bool is_exempt = r->is_unused || r->is_used || r->is_inline || r->is_deleted ||
                            r->storage_class == sc_static || r->linkage == lk_c;
-    if (in_unnamed_namespace(r) && !is_exempt) check_private_entity(s, r, r->is_defined);
+    if (is_in_unnamed_namespace(r) && !is_exempt) check_private_entity(s, r, r->is_defined);
     else if (!r->is_defined) check_can_be_defined(s, r, r->type);
   } else if (s->kind == sk_variable && s->variable->storage_class == sc_extern) {
     const il_variable* v = s->variable;
-    if (!in_unnamed_namespace(v)) check_can_be_defined(s, v, v->type);
+    if (!is_in_unnamed_namespace(v)) check_can_be_defined(s, v, v->type);
     else if (!v->is_unused && !v->is_used) check_private_entity(s, v, false);
   }
 }

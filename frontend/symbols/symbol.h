@@ -152,7 +152,7 @@ struct symbol {
       projection_descr* projection;
       access_kind projection_access : 2;
       bool is_using_decl : 1;
-      uint8_t projection_filter : 2;   // of the lookup that found it in a base: lookup_options
+      uint8_t projection_filter : 3;   // of the lookup that found it in a base: lookup_options
     };
     symbol* overloads;               // linked by next_in_scope
     param_id* parameter;

@@ -586,21 +586,33 @@ class call_deduction {
     return true;
   }
 
-  // T && for int &: T is int &.
+  // T && for int &: T is int &. And f<int[2]>(T) takes an int *.
   il_type* pattern_for(il_type* type) const {
     const auto forwards = [](const il_param_type* p, const il_param_type* given) {
       return is_rvalue_reference_type(p->type) && skip_typerefs(p->type)->pointed_type->kind == tk_template_param &&
              is_reference_type(given->type) && !is_rvalue_reference_type(given->type);
     };
+    const auto explicit_type = [this](const il_param_type* p) {
+      const il_type* param = skip_typerefs(p->type);
+      if (param->kind != tk_template_param || param->template_param_kind != tpk_position) return (il_type*)nullptr;
+      const uint32_t position = param->template_param_supplement->position;
+      return position < explicit_count_ ? deduced_.values[position]->type : nullptr;
+    };
     il_type* pattern = of_.pattern;
     const il_param_type *p = pattern->routine_supplement->param_types,
                         *given = skip_typerefs(type)->routine_supplement->param_types;
     for (uint32_t i = 0; p && given; p = p->next, given = given->next, ++i) {
-      if (!forwards(p, given)) continue;
+      il_type* taken = forwards(p, given) ? skip_typerefs(p->type)->pointed_type : nullptr;
+      if (il_type* argument = explicit_type(p)) {
+        taken = is_function_type(argument) ? argument : make_qualified_type(argument, own_qualifiers(p->alt_type));
+        adjust_parameter_type(taken);
+        taken = skip_unqualified_typerefs(taken);
+      }
+      if (!taken) continue;
       if (pattern == of_.pattern) pattern = make_routine_type_copy(pattern, false);
       il_param_type* own = pattern->routine_supplement->param_types;
       for (uint32_t left = i; left; --left) own = own->next;
-      own->type = skip_typerefs(own->type)->pointed_type;
+      own->type = taken;
     }
     return pattern;
   }

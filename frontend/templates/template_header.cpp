@@ -193,7 +193,9 @@ class header_scanner {
     if (param.is_pack) return discard_token_cache(tokens);
     param.has_default = true;
     param.default_arg = tokens;
+    param.own->is_invisible = true;      // class T = T: another T
     if (checks_definitions_at(param.name.position)) check_default_template_argument(param);
+    param.own->is_invisible = false;
   }
 
   template_params& params_;

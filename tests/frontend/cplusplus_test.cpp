@@ -307,8 +307,10 @@ TEST(CPlusPlus, WhatNobodyUses) {
           static int f(); int g() { return f(); } static int k(int = f()); int i() { return sizeof k(); })", "6:114"},
       {"template <class T> struct R { T *p; ~R() { p->drop(); } }; struct L; struct B { virtual ~B(); };\n"
        "struct W : B { R<L> r; virtual void f(); W(); }; void W::f() { }", "1:396"},
+      {"struct S { S(); ~S(); }; int f(const S &); void g(S s = S(), int = f(S())); struct T { T(S = S()); };", "",
+       {"--no_code_gen"}},
   };
-  for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
+  for (Case& c : cases) c.options.insert(c.options.end(), {"--opencl=0", "--c++"});
   check(cases);
 }
 

@@ -334,6 +334,16 @@ TEST(RefusedClasses, EachLine) {
           void s1() { typedef struct A A; struct A a; { typedef H A; struct A h; typedef H U[1]; U u; U(); } })",
        "1:70 2:286 3:174 4:174 5:280 6:991 6:774 7:1001 7:499 7:259 8:737 9:70 10:65 11:1025 12:452 13:337 14:315 15:337 "
        "16:779 17:413 18:956 18:250 19:741 20:101 21:350 22:1204 22:119", {"--no_warnings"}},
+      // Names that mean two things, or that something else has already.
+      {R"(namespace N { template<class T> struct A { }; typedef int C; } struct A { }; struct C { }; namespace M { using namespace N; struct C *c; }
+          using namespace N; struct A a;
+          struct T { }; struct B { void T(); }; struct D : B { struct T x; }; template<class X> struct E { }; void f() { void A(); struct ::A a; struct E *e; }
+          struct X { union { union { int X; }; }; }; struct Y { struct { int Y; } y; };
+          namespace P { } template<class X> struct R; void g() { int P(); extern int R; { int P; } }
+          template<class X = X> struct U { }; typedef int V; template<class V = V, int W = V(3)> struct Z { int a[W]; }; Z<> z; int *p = z.a;
+          namespace { struct K { static int i __attribute__((weak)); void f() __attribute__((weak)); }; } struct L { static int i __attribute__((weak)); };
+          void h() { struct K { void f() __attribute__((weak)) { } }; })",
+       "1:269 2:269 3:444 4:283 5:150 5:150 7:1410 7:1410 8:1410", {"--no_warnings"}},
   });
 }
 

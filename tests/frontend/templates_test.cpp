@@ -171,6 +171,11 @@ TEST(Templates, SpecialisationsInstantiationsAndDepth) {
           typename T::F x; }; struct C { typedef ::F F; }; template <> struct A<F>::E { F z; };
           A<F> a; A<F>::B b; A<F>::D<int> d; A<F>::E e; A<C *> c; int i = A<int>().f(1);)",
        "1:171 2:171 3:171 4:171 5:171"},
+      // Parameters are pointers where the arguments are arrays or functions, and have no own "const".
+      {R"(template <class T> void f(T, T) { } template void f<const int>(int, const int); template <> void f<int[3]>(int *, int[]) { }
+          template <class T, class U> void g(const T, U) { } template void g<int()>(int(), char); template <> void g<int[2]>(const int *, char);
+          template void g<int[2]>(int *, long);)",
+       "3:496 2:928w"},
   });
 }
 
