@@ -7,6 +7,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/copy.h"
 #include "frontend/il/display.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/lexer/token.h"
@@ -126,13 +127,24 @@ void initializer(decl_parse_state& state, const source_position& position, bool 
   dump_initialization(variable);
 }
 
+// Are there parts that nobody gives a value? Not in struct A { struct { } e; int : 3; }.
+static bool has_values(const il_type* class_type) {
+  for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
+    if (base->is_direct && has_values(skip_typerefs(base->type))) return true;
+  for (il_field* field = skip_unnamed_fields(class_type->first_field); field; field = skip_unnamed_fields(field->next)) {
+    const il_type* type = skip_typerefs(innermost_array_element_type(field->type));
+    if (!is_class_kind(type->kind) || has_values(type)) return true;
+  }
+  return false;
+}
+
 // What can't get a value later. A class with constructors sees to it itself.
 void check_for_missing_initializer(const source_position& at, const il_type* type) {
   if (is_error_type(type)) return;
   const il_type* object = skip_typerefs(innermost_array_element_type(const_cast<il_type*>(type)));
   const bool is_class = is_class_kind(object->kind), is_const = type_qualifiers(type, false) & tq_const;
   if (is_const && !is_class) soft_error_at(msg_missing_initializer_on_unnamed_const, at);
-  else if (is_const && object->first_field) soft_error_at(msg_missing_default_constructor_on_unnamed_const, at, object);
+  else if (is_const && has_values(object)) soft_error_at(msg_missing_default_constructor_on_unnamed_const, at, object);
   else if (is_class && has_lasting_member(object)) soft_error_at(msg_unnamed_object_with_uninitialized_field, at);
 }
 
@@ -144,7 +156,7 @@ void check_for_missing_initializer(symbol* s, il_type* type) {
     return error_at(msg_no_default_constructor, s->position, object);
   if (is_reference_type(type)) return error_at(msg_missing_initializer_on_reference, s->position, s);
   if (is_const && !is_class) return error_at(msg_missing_initializer_on_const, s->position, s);
-  if (is_const && object->first_field)
+  if (is_const && has_values(object))
     return error_at(msg_missing_default_constructor_on_const, s->position, s, object);
   if (is_class && has_lasting_member(object)) error_at(msg_var_with_uninitialized_member, s->position, s);
 }

@@ -66,6 +66,17 @@ bool others_can_name(const il_constant& address) {
   }
 }
 
+// &S::f in a template S that is read for its errors: each instance has another f.
+bool names_member_of_template(const il_constant& value) {
+  const source_corresp* named =
+      value.kind == ck_ptr_to_member ? (value.ptm_is_routine ? value.ptm_routine : static_cast<source_corresp*>(value.ptm_field))
+      : value.kind != ck_address                     ? nullptr
+      : value.address_base_kind == abk_routine       ? value.address_routine
+      : value.address_base_kind == abk_variable      ? static_cast<source_corresp*>(value.address_variable)
+                                                     : nullptr;
+  return named && named->symbol && named->symbol->is_class_member && reads_for_errors_alone(named->symbol->parent_class);
+}
+
 // A value for a parameter of this type.
 il_constant* scan_constant_argument(il_type* type) {
   full_expr_context context(ek_constant);
@@ -87,6 +98,7 @@ il_constant* scan_constant_argument(il_type* type) {
   if (op.kind == ok_expression) error_on_operand(msg_expr_not_constant, op);
   if (op.kind != ok_constant) return make_error_constant_in_file_scope();
   il_constant value = op.constant;
+  if (names_member_of_template(value)) return make_error_constant_in_file_scope();
   const bool is_place = is_pointer_type(value.type) || is_reference_type(value.type);
   if (type && is_reference_type(type) && value.kind == ck_address) value.type = type;
   const bool is_bound = is_reference_type(value.type);

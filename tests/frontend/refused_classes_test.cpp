@@ -372,7 +372,8 @@ TEST(RefusedClasses, ObjectsWithoutValue) {
   check_cplusplus({
       {R"(struct A { const int x; }; struct S { S(); int x; }; union U { int a; char b; U() : a(1) { } };
           const S *f() { new const int(1); new int; return new const S; } struct E { }; const E *g() { return new const E; }
-          struct B { A *a; S s; int i, j; B() : i(1), j(2) { } };)",
+          struct B { A *a; S s; int i, j; B() : i(1), j(2) { } };
+          struct F : E { E e[2]; int : 3; }; const F h; const F *i() { return new const F; })",
        "",
        {"--no_warnings"}},
       {R"(struct A { const int x; }; struct S { int x; };
@@ -381,8 +382,9 @@ TEST(RefusedClasses, ObjectsWithoutValue) {
           void h() { new A; }
           struct B { A a; B() { } };
           union U { int a; char b; U() : a(1), b(2) { } };
-          struct D { int a, b; D() : b(1), a(2) { } };)",
-       "1:371w 2:519 3:815 4:520 5:812 6:830 7:1722r",
+          struct D { int a, b; D() : b(1), a(2) { } };
+          struct E : public S { struct { } e; }; const E i;)",
+       "1:371w 2:519 3:815 4:520 5:812 6:830 7:1722r 8:814",
        {"--remarks"}},
       {R"(void f(int x) { void g(int = x); static int y; void h(int = y, int = sizeof x); })",
        "1:397",

@@ -176,6 +176,12 @@ TEST(Templates, SpecialisationsInstantiationsAndDepth) {
           template <class T, class U> void g(const T, U) { } template void g<int()>(int(), char); template <> void g<int[2]>(const int *, char);
           template void g<int[2]>(int *, long);)",
        "3:496 2:928w"},
+      // What &S::f is, only the instance knows. And with T for int, ++ is written behind its operand.
+      {R"(template <void (*)()> struct A { int i; }; template <int *> struct B { int i; }; template <class T, int T::*> struct C { int i; };
+          template <class T> struct S { static void f() { } static int s; int m; typedef A<&S::f> F; B<&s> g() { return B<&s>(); }
+            C<S, &S::m> c; }; template <class T> int S<T>::s; int h(S<int> s) { return S<int>::F().i + s.g().i + s.c.i; }
+          struct D { }; template <class T> void operator++(D, T) { } void i(D d) { d++; })",
+       ""},
   });
 }
 
