@@ -120,6 +120,7 @@ static il_type* read_class_for_errors(template_symbol_supplement& of, parameter_
   if (!of.primary) args = source_args;
   else if (!make_arguments(primary.params, meaning, args)) return nullptr;
   reading_for_errors reading(of, meaning == pm_class ? sev_catastrophe : sev_soft_error);
+  const bool outer = std::exchange(templates.compares_members, meaning == pm_class);
   template_instance& instance = make_template_class(primary, args.first);
   instance.instance_symbol->type->class_supplement->template_args =      // what messages call it
       of.primary ? of.pattern_args : own_parameters_as_args(of.params);
@@ -127,6 +128,7 @@ static il_type* read_class_for_errors(template_symbol_supplement& of, parameter_
   instance.source_args = source_args.first;
   instance.is_check = instance.instance_symbol->class_supplement->is_for_errors_alone = true;
   read_class_instance(instance);
+  templates.compares_members = outer;
   il_type* result = instance.instance_symbol->type;
   if (il_scope* members = result->class_supplement->class_scope) release_typedefs(*members);
   return result;

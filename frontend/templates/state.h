@@ -45,6 +45,7 @@ struct template_state {                // of a translation unit
   template_args function_args = nullptr;
   uint32_t empty_headers = 0;          // how many "template <>" stand in front of "template <class U>"
   std::vector<source_position> unclear_members;          // of the template that is read for its errors (definition_check.h)
+  bool compares_members = false;       // of the template that is read for its errors, with classes that nobody knows
   const symbol* wanted_member = nullptr; // outside definitions are read for it; null: none is
 };
 extern thread_local template_state& templates;

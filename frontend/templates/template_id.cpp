@@ -420,7 +420,7 @@ template_instance& make_template_class(template_symbol_supplement& of, template_
   return instance;
 }
 
-symbol* find_template_class(template_symbol_supplement& of, template_args args) {
+symbol* find_template_class(template_symbol_supplement& of, template_args args, bool is_unknown) {
   const uint32_t hash = hash_template_args(args);
   auto range = of.instances.equal_range(hash);
   for (auto known = range.first; known != range.second; ++known) {
@@ -433,7 +433,8 @@ symbol* find_template_class(template_symbol_supplement& of, template_args args) 
   trace_line("ftc", 5, "find_template_class: %n not found", instance.instance_symbol);
   trace_entity("instantiations", 3, "Partial instantiation of: %n1 based on %nd2", instance.instance_symbol, of.symbol);
   il_type* type = instance.instance_symbol->type;
-  type->is_nonreal = of.is_stand_in || depends_on_parameters(args);
+  type->is_nonreal = is_unknown || of.is_stand_in || depends_on_parameters(args);
+  type->is_local |= is_unknown;
   if (!type->is_nonreal) type->parent_scope->types.append(type);
   of.instances.emplace(hash, &instance);
   return instance.instance_symbol;
@@ -516,6 +517,16 @@ static symbol* scan_function_template_id(symbol* named) {
   return set->overloads ? set : nullptr;
 }
 
+// Of a class that nobody knows nobody knows the instance, but it's the same one each time. Null: there is an error in it.
+static symbol* find_unknown_class(template_symbol_supplement& of, template_args args) {
+  const auto has_error = [](const il_template_arg* arg) {
+    while (arg && !(arg->kind == tak_type ? type_contains_error(arg->type) : is_unknown(*arg))) arg = arg->next;
+    return arg;
+  };
+  if (of.is_alias || of.is_stand_in || has_error(args)) return nullptr;
+  return complete_template_args(of, args) && !has_error(args) ? find_template_class(of, args, true) : nullptr;
+}
+
 // "<T, N>": the parameters themselves, in their order.
 static bool lists_parameters(const token_cache& list, const template_params& params) {
   const cached_token* t = list.first;
@@ -572,7 +583,8 @@ symbol* scan_template_id(symbol* named, const source_position& at, template_symb
   template_args args = argument_scanner(&of).scan();
   if (reads_for_errors_alone())
     if (symbol* own = class_around_itself(of, args)) return own;
-  if (has_unknown(args) || (of.is_stand_in && !in_pattern())) return nullptr;
+  if (has_unknown(args)) return templates.compares_members ? find_unknown_class(of, args) : nullptr;
+  if (of.is_stand_in && !in_pattern()) return nullptr;
   size_t count = 0;
   for (const il_template_arg* arg = args; arg; arg = arg->next) ++count;
   if (parameter) complete_template_args(*parameter, args);

@@ -22,7 +22,7 @@ template_instance& keep_template_instance(const template_instance& instance); //
 template_instance& make_template_class(template_symbol_supplement& of, template_args args);
 
 // The class that a template makes of these arguments, which it keeps. It has no members yet.
-symbol* find_template_class(template_symbol_supplement& of, template_args args);
+symbol* find_template_class(template_symbol_supplement& of, template_args args, bool is_unknown = false);
 
 // What a parameter is when nothing is said, with the arguments in front of it. Null: an error.
 il_template_arg* default_template_argument(template_symbol_supplement& of, const template_param& param, template_args args);

@@ -549,6 +549,10 @@ TEST(Templates, DefinitionsThatNobodyUses) {
           template <class W> void h(T, W); template <class W> void h(U, W); template <class W> void h(V, W);
           struct I { void k(T); void k(V *); void k(V); }; template <class W> struct J { void k(T, W); void k(W, T); void k(V, W); }; };)",
        "2:406 2:406 2:406 3:406 4:406 4:406"},
+      {R"(template <class T, class U = int> struct S { T t; S<T *, U> *p; }; namespace N { template <class T> struct S { }; }
+          template <class T, class U> struct A : S<T> { typedef T V; S<T> s; void f(S<T> *); void f(N::S<T> *); void f(S<U> *); void f(S<T, U>);
+            void f(::S<V, int> *); void f(const N::S<V> *); void f(N::S<V> *); void g(S<S<T> >); void g(S<S<U> >); void g(S<S<V> >); };
+          A<int, char> a;)", "3:406 3:406 3:406"},
       // All of this may be right, whatever T and N are.
       {R"(template <class T> struct S { T x; typedef typename T::type type; };
           template <class T, int N> struct A : T, S<T> {
