@@ -168,12 +168,16 @@ text_place push_headers_of(const il_type* class_type) {
   return outside_class;
 }
 
-void push_template_arguments(const template_text& text, const symbol* s, template_args args) {
-  if (!text.outer_params.empty()) push_outer_arguments(text.outer_params, s->parent_class);
-  push_template_arguments(text.params, args);
+static void trace_pushed_scope(const symbol* s) {
   if (!is_traced("instantiation_scope", 4)) return;
   write_trace_line("Pushed instantiation scope for: %nd\nscope stack after instantiation scope:", {s});
   scope_stack_dump();
+}
+
+void push_template_arguments(const template_text& text, const symbol* s, template_args args) {
+  if (!text.outer_params.empty()) push_outer_arguments(text.outer_params, s->parent_class);
+  push_template_arguments(text.params, args);
+  trace_pushed_scope(s);
 }
 
 bool is_bound_parameter(const symbol* s) {
@@ -210,7 +214,9 @@ bool names_parameters(const token_cache& tokens) {
 
 void push_template_arguments_of(const il_type* class_type) {
   const template_instance* instance = class_type->symbol->class_supplement->instance;
-  if (instance && instance->source) push_template_arguments(instance->source->params, instance->source_args);
+  if (!instance || !instance->source) return;
+  push_template_arguments(instance->source->params, instance->source_args);
+  trace_pushed_scope(class_type->symbol);
 }
 
 void push_template_arguments_of(const il_routine* routine) {
@@ -222,6 +228,7 @@ void push_template_arguments_of(const il_routine* routine) {
     push_members(routine->symbol->parent_class);
   }
   push_template_arguments(text.params, instance->args);
+  trace_pushed_scope(routine->symbol);
 }
 
 void push_own_parameters(const template_params& params) {

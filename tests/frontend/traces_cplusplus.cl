@@ -2,6 +2,7 @@
 // RUN: %fe --opencl=0 --march=x86-64 --c++ --exceptions --no_warnings \
 // RUN:   --db_ocl=-overload,-instantiations,-partial_ord,-cft,-vtbl,-lower_statement %s >%t 2>&1
 // RUN: FileCheck %s <%t; FileCheck --check-prefix=LOWERED %s <%t
+// RUN: %fe --opencl=0 --c++ --exceptions --no_warnings --db_ocl=-instantiation_scope %s 2>&1 | FileCheck --check-prefix=BODIES %s
 // CHECK:      Partial specialization result is: class "Box<T *>" (declared at line {{[0-9]+}}) for class "Box<int *>"
 // CHECK-NEXT: Beginning full instantiation of: class "Box<int *>" based on class "Box<T *>" (declared at line
 // CHECK:      Entering select_overloaded_function with length
@@ -28,6 +29,10 @@
 // LOWERED-NEXT:   "Base"
 // LOWERED-NEXT:   top + typeinfo entries:
 // LOWERED-NEXT:   function entry: {{.*}}Left::kind
+// BODIES:      Pushed instantiation scope for: class "Box<int *>" (declared
+// BODIES:      Pushed instantiation scope for: function "length" (declared
+// BODIES-NEXT: scope stack after instantiation scope:
+// BODIES-NEXT: template instantiation
 struct Base { virtual int kind() { return 1; } };
 struct Left : virtual Base { int kind() { return 2; } };
 struct Meter {
