@@ -377,6 +377,7 @@ static symbol* function_of_type(const operand& op, il_type* type, bool is_cast, 
   const bool is_member = type->kind == tk_ptr_to_member;
   il_type* wanted = is_member ? type->member_type : type->kind == tk_pointer ? type->pointed_type : nullptr;
   if (!wanted || !is_function_type(wanted)) return nullptr;
+  if (is_reference_type(type) && op.state != os_function) return nullptr;            // &f is a pointer
   const bool is_whole = op.is_qualified_name && op.state != os_function;
   if (is_member && !is_whole && severity_of_short_member_pointer() == sev_error) return nullptr;
   const auto fits = [&](const il_routine* routine) {

@@ -32,8 +32,10 @@ bool is_cut(const template_param& param, const il_constant& value) {
 }
 
 bool is_same_number(const il_template_arg& a, const il_template_arg& b) {
-  return a.kind == tak_nontype && b.kind == tak_nontype && a.constant->kind == ck_integer &&
-         b.constant->kind == ck_integer && !compare_integer_constants(a.constant, b.constant);
+  if (a.kind != tak_nontype || b.kind != tak_nontype) return false;
+  return a.constant->kind == ck_integer && b.constant->kind == ck_integer
+             ? !compare_integer_constants(a.constant, b.constant)
+             : constants_are_equal(a.constant, b.constant);
 }
 
 bool deduce(uint32_t position, const il_template_arg& arg, deduced_args& deduced, bool is_bound = false) {
@@ -91,11 +93,10 @@ il_type* without_class(il_type* type) {
 
 // template <short N> void f(A<N>) isn't meant by an A<1>, whose 1 is an int.
 bool has_type_of_parameter(const il_constant& value, uint32_t position, const deduced_args& deduced) {
-  if (position == kUnknownPosition || value.kind != ck_integer) return true;
+  if (position == kUnknownPosition) return true;
   const template_param& param = (*deduced.params)[position];
-  return param.kind != sk_constant || param.type_tokens.first || !is_integral_type(param.type) ||
-         !is_integral_type(value.type) ||
-         skip_typerefs(param.type)->integer_kind == skip_typerefs(value.type)->integer_kind;
+  return param.kind != sk_constant || param.type_tokens.first || is_template_dependent_type(value.type) ||
+         f_identical_types(param.type, value.type);
 }
 
 bool match_constant(il_constant* value, const il_constant* pattern, deduced_args& deduced) {
@@ -112,13 +113,14 @@ bool match_constant(il_constant* value, const il_constant* pattern, deduced_args
 bool match_bound(const il_type* array, const il_type* pattern, deduced_args& deduced) {
   if (!pattern->bound_is_dependent_constant) return array_bounds_equal(array, pattern);
   if (array->is_vla || array->bound_is_expr) return false;
-  if (array->bound_is_dependent_constant)
-    return match_constant(array->array_bound_dependent, pattern->array_bound_dependent, deduced);
-  if (!array->array_bound) return false;
   const il_constant* bound = pattern->array_bound_dependent;
-  il_constant* count = alloc_file_scope_constant(ck_integer);
-  set_integer_constant(count, int64_t(array->array_bound), ik_int);
-  if (is_parameter_itself(bound) && bound->type && is_integral_type(bound->type)) count->type = bound->type;
+  il_constant* count = array->array_bound_dependent;
+  if (!array->bound_is_dependent_constant) {
+    if (!array->array_bound) return false;
+    count = alloc_file_scope_constant(ck_integer);
+    set_integer_constant(count, int64_t(array->array_bound), ik_int);
+    if (is_parameter_itself(bound) && bound->type && is_integral_type(bound->type)) count->type = bound->type;
+  }
   if (!is_parameter_itself(bound)) return match_constant(count, bound, deduced);
   il_template_arg arg{};
   arg.kind = tak_nontype;

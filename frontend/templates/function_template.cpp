@@ -568,6 +568,8 @@ class call_deduction {
       if (param.is_pack) continue;
       if (deduced_.values[i]) convert(*deduced_.values[i], param);
       else if (!param.has_default || !(deduced_.values[i] = default_argument(i))) return false;
+      if (param.kind == sk_class_template && !takes_template(of_, param, *deduced_.values[i], deduced_.list(i)))
+        return false;
     }
     result = deduced_.list();
     return true;
@@ -681,7 +683,11 @@ class call_deduction {
   bool deduce_argument(const operand& op, il_type* pattern) {
     if (op.kind == ok_error) return false;
     if (!has_open_parameter(pattern)) return may_convert(op, pattern);
-    if (op.kind == ok_indefinite_function) return deduce_from_functions(op.symbol, pattern);
+    if (op.kind == ok_indefinite_function) return deduce_from_functions(op, pattern);
+    return deduce_from_object(op, pattern);
+  }
+
+  bool deduce_from_object(const operand& op, il_type* pattern) {
     il_type* type = op.type;
     if (is_reference_type(pattern)) {
       const bool forwards =
@@ -758,11 +764,10 @@ class call_deduction {
   }
 
   // f(g), with several g: the one that fits; none decides when there are several, or templates.
-  bool deduce_from_functions(symbol* set, il_type* pattern) {
-    set = underlying_symbol(set);
+  bool deduce_from_functions(const operand& op, il_type* pattern) {
     const deduced_args known = deduced_;
     std::optional<deduced_args> found;
-    for (symbol* s : overloads_of(set)) {
+    for (symbol* s : overloads_of(underlying_symbol(op.symbol))) {
       symbol* function = underlying_symbol(s);
       if (function->kind == sk_function_template && function->has_explicit_args) {
         template_args args;
@@ -772,11 +777,12 @@ class call_deduction {
       }
       if (function->kind == sk_function_template) return deduced_ = known, true;         // perhaps: f(0, &g<>)
       deduced_ = known;
-      il_type *type = function->routine->type, *own = skip_typerefs(type)->routine_supplement->this_class;
-      il_type* wanted = skip_typerefs(is_reference_type(pattern) ? skip_typerefs(pattern)->pointed_type : pattern);
-      if (own) type = make_ptr_to_member_type(type, own);
-      else if (!is_function_type(wanted)) type = make_pointer_type(type);
-      if (!matches_template_type(type, wanted, deduced_)) continue;
+      operand one = op;                // g is an object, &g a value
+      one.type = function->routine->type;
+      if (il_type* own = skip_typerefs(one.type)->routine_supplement->this_class)
+        one.type = make_ptr_to_member_type(one.type, own), one.state = os_rvalue;
+      else if (op.state != os_function) one.type = make_pointer_type(one.type);
+      if (!deduce_from_object(one, pattern)) continue;
       if (found) return deduced_ = known, true;
       found = deduced_;
     }

@@ -18,6 +18,7 @@
 #include "frontend/names/qualified_name.h"
 #include "frontend/nesting.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/operands/conversion_test.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/alias_template.h"
@@ -28,6 +29,7 @@
 #include "frontend/templates/pack.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/state.h"
+#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
 
@@ -77,24 +79,30 @@ bool names_member_of_template(const il_constant& value) {
   return named && named->symbol && named->symbol->is_class_member && reads_for_errors_alone(named->symbol->parent_class);
 }
 
+// Of what a variable takes, an argument may be: another number, or the same object, promised not to be changed. P<0> is
+// no pointer, P<(int *)0> one since C++11, and P<&derived> none to a base.
+bool converts_as_argument(const operand& op, il_type* type) {
+  if (op.kind == ok_error || is_error_type(type)) return true;
+  if (is_integral_type(type) || is_enum_type(type)) return is_integral_type(op.type) || is_enum_type(op.type);
+  if (op.kind == ok_indefinite_function || opt.microsoft_mode) return true;
+  if (is_reference_type(type))
+    return f_types_are_compatible(op.type, skip_typerefs(type)->pointed_type, cf_accept_error | cf_ignore_qualifiers);
+  if (op.kind == ok_constant && !opt.cplusplus11_mode &&
+      (op.constant.kind == ck_integer || is_null_ptr_to_member_constant(&op.constant)))
+    return false;
+  bool adjusted;
+  return skip_typerefs(op.type)->kind == tk_nullptr ||
+         qualification_conversion_possible(type_of_value(op), type, adjusted);
+}
+
 // A value for a parameter of this type.
 il_constant* scan_constant_argument(il_type* type) {
   full_expr_context context(ek_constant);
   operand op;
   scan_assignment_expr(op);
-  const bool is_number = op.kind != ok_error && is_floating_type(op.type);
-  // P<0>: no pointer, though a variable takes it. P<(int *)0> is one since C++11.
-  const bool wants_place = type && (is_pointer_type(type) || is_ptr_to_member_type(type));
-  const bool is_null = wants_place && op.kind == ok_constant && !opt.microsoft_mode &&
-                       (is_integral_type(op.type) || (!opt.cplusplus11_mode && (op.constant.kind == ck_integer ||
-                                                                                is_null_ptr_to_member_constant(&op.constant))));
-  if (is_null || (type && is_number && (is_integral_type(type) || is_enum_type(type)))) {
-    error_on_operand(msg_bad_template_arg_conversion, op);
-  } else if (type) {
-    prep_initializer_operand(op, type, msg_bad_template_arg_conversion);
-  } else {
-    convert_operand_value(op);
-  }
+  if (type && !converts_as_argument(op, type)) error_on_operand(msg_bad_template_arg_conversion, op);
+  else if (type) prep_initializer_operand(op, type, msg_bad_template_arg_conversion);
+  else convert_operand_value(op);
   if (op.kind == ok_expression) error_on_operand(msg_expr_not_constant, op);
   if (op.kind != ok_constant) return make_error_constant_in_file_scope();
   il_constant value = op.constant;
@@ -135,6 +143,31 @@ il_type* type_of_parameter(template_symbol_supplement* of, const template_param&
   il_type* type = type_name();
   adjust_parameter_type(type);
   return type;
+}
+
+bool depends_on_these_alone(il_type* type, const template_params& params) {
+  const auto is_other = [&](const il_type* t, bool&) {
+    if (t->kind != tk_template_param) return false;
+    const uint32_t position = t->template_param_supplement->position;
+    return t->template_param_kind != tpk_position || position >= params.size() || params[position].own != t->symbol;
+  };
+  return !traverse_type_tree(type, is_other, twf_return | twf_params | twf_this_class | twf_template_args);
+}
+
+// template <class T, template <T> class X>: with what T is here. `wanted` is X's list, or one in it.
+bool computed_types_fit(template_symbol_supplement* of, const template_params& wanted, const template_params& given,
+                        template_args args) {
+  for (size_t i = 0; i < std::min(wanted.size(), given.size()); ++i) {
+    const template_param &w = wanted[i], &g = given[i];
+    if (w.kind == sk_class_template) {
+      const template_params &own = w.own->template_supplement->params, &other = g.own->template_supplement->params;
+      if (!computed_types_fit(of, own, other, args)) return false;
+    } else if (w.type_tokens.first && !g.type_tokens.first && depends_on_these_alone(w.type, of->params)) {
+      il_type* type = type_of_parameter(of, w, args);
+      if (type && !f_identical_types(type, g.type)) return false;
+    }
+  }
+  return true;
 }
 
 // Null: it's something else, such as A<int>. Its last token stays current.
@@ -272,13 +305,13 @@ class argument_scanner {
     return arg;
   }
 
-  static il_template_arg* scan_template(const template_param* param) {
+  il_template_arg* scan_template(const template_param* param) {
     il_template_arg* arg = alloc_template_arg(tak_template);
     if ((arg->assoc_template = scan_unknown_template())) return arg;
     const symbol* s = scan_template_name();
     const bool is_template = s && s->kind == sk_class_template;
     if (is_template) arg->assoc_template = s->template_supplement->entity;
-    if (!is_template || (param && !takes_template(*param, *arg))) {
+    if (!is_template || (param && !takes_template(*of_, *param, *arg, args_.first))) {
       const symbol* type = curr_token_type_symbol();       // an error: A<T>::template x, and nobody knows T yet
       if (is_template) error_here(msg_not_compatible_with_previous_decl, s);
       else if (!type || !is_error_type(type->type)) error_here(msg_exp_template_arg);
@@ -318,6 +351,13 @@ bool read_default_argument(template_symbol_supplement* of, const template_param&
 }
 
 } // namespace
+
+bool takes_template(template_symbol_supplement& of, const template_param& param, const il_template_arg& arg,
+                    template_args before) {
+  const template_params &wanted = param.own->template_supplement->params,
+                        &given = arg.assoc_template->symbol->template_supplement->params;
+  return takes_template(param, arg) && computed_types_fit(&of, wanted, given, before);
+}
 
 il_template_arg* default_template_argument(template_symbol_supplement& of, const template_param& param, template_args args) {
   il_template_arg* arg = alloc_template_arg(param.kind == sk_type       ? tak_type
@@ -587,9 +627,9 @@ symbol* scan_template_id(symbol* named, const source_position& at, template_symb
   if (of.is_stand_in && !in_pattern()) return nullptr;
   size_t count = 0;
   for (const il_template_arg* arg = args; arg; arg = arg->next) ++count;
-  if (parameter) complete_template_args(*parameter, args);
-  if (!complete_template_args(of, args)) {
-    const bool too_many = count > of.params.size();
+  const template_symbol_supplement& asked = parameter ? *parameter : of;               // T<int>, and T is A
+  if ((parameter && !complete_template_args(*parameter, args)) || !complete_template_args(of, args)) {
+    const bool too_many = count > asked.params.size();
     error_at(too_many ? msg_too_many_template_args : msg_too_few_template_args, at, named);
     return nullptr;
   }

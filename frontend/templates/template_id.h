@@ -24,6 +24,10 @@ template_instance& make_template_class(template_symbol_supplement& of, template_
 // The class that a template makes of these arguments, which it keeps. It has no members yet.
 symbol* find_template_class(template_symbol_supplement& of, template_args args, bool is_unknown = false);
 
+// Does the parameter take the template, with these arguments in front of it?
+bool takes_template(template_symbol_supplement& of, const template_param& param, const il_template_arg& arg,
+                    template_args before);
+
 // What a parameter is when nothing is said, with the arguments in front of it. Null: an error.
 il_template_arg* default_template_argument(template_symbol_supplement& of, const template_param& param, template_args args);
 // One declaration gives the default, and another one the names that parameters have from now on.

@@ -485,6 +485,45 @@ TEST(Templates, ParametersThatAreTemplates) {
   }, "--c++11");
 }
 
+// An argument is converted less freely than what a variable begins with; and each is deduced for its own type alone.
+TEST(Templates, TypesOfValues) {
+  check_cplusplus({
+      {R"(int f(int); int f(long); int i; const int c = 1; struct B { int b; int m(); }; struct D : B { int d; int m(); }; extern D d;
+          template <int (&)(int)> struct F { }; F<f> f1; template <int D::*> struct M { }; M<&D::d> m1; template <const int *> struct P { }; P<&i> p1;
+          template <int (D::*)()> struct G { }; G<&D::m> g1; template <B *> struct Q { }; template <B &> struct R { }; template <bool> struct O { }; O<2> o1;
+          F<&f> f2;
+          M<&D::b> m2;
+          G<&B::m> g2;
+          Q<&d> q;
+          R<d> r;
+          O<&i> o2;
+          template <B *> void k(int); template <D *> int &k(int); int &a = k<&d>(1);)",
+       "4:389 5:461 6:461 7:461 8:461 9:461"},
+      {R"(int g(int); int g(int, int); template <class R, class T> void f(R (&)(T), T); template <class R, class T> void h(R (*const &)(T), T);
+          void t() { f(g, 1); h(&g, 1);
+            f(&g, 1);
+            h(g, 1); })",
+       "3:307 4:307"},
+      {R"(template <long> struct L { }; template <int> struct I { }; template <template <int> class> struct J { };
+          template <class T, template <T> class X> struct A { }; A<int, I> a; A<long, L> b;
+          template <class T, template <template <T> class> class X> struct B { }; B<int, J> c;
+          template <class T, template <T> class X, T N> int f(X<N>); int i = f<int>(I<1>());
+          A<long, I> d;
+          B<long, J> e;
+          int j = f<long>(I<1>());
+          template <class, class = int> struct W { };
+          template <template <class, class> class X> struct C { X<int> x; }; C<W> w;)",
+       "5:150 6:150 7:307 9:445"},
+      {R"(int n; extern const int c = 1; template <int, int &> struct A; template <int &R> struct A<0, R> { }; A<0, n> a;
+          template <int, int &> struct B; template <const int &R> struct B<0, R> { };
+          template <int, const int &> struct C; template <int N> struct C<0, N> { };
+          B<0, n> b;
+          C<0, c> d;
+          template <class T, unsigned N> void f(T (&)[N]); template <class T, int N> int &f(T (&)[N][2]); int x[3][2], &y = f(x);)",
+       "4:70 5:70"},
+  });
+}
+
 TEST(Templates, FunctionsOfMembersAndPacks) {
   check_cplusplus({
       {R"(template <class T> struct F { enum { is = 0 }; }; template <class R, class A> struct F<R(A)> { enum { is = 1 }; };
