@@ -41,17 +41,6 @@ void insert(il_base_class* base, const il_overriding_virtual_function& entry) {
   *link = added;
 }
 
-// Is `far` part of `near`'s object? Both are bases of one class.
-bool is_reached_from(const il_base_class* near, const il_base_class* far) {
-  if (near == far) return true;
-  for (const il_base_class_derivation* d = far ? far->derivations : nullptr; d; d = d->next)
-    for (const il_derivation_step* step = d->path; step; step = step->next)
-      if (step->base_class == near || (step->base_class != far && step->base_class->is_virtual &&
-                                       is_reached_from(near, step->base_class)))
-        return true;
-  return false;
-}
-
 void trace_entry(const char* what, const il_base_class* base, const il_overriding_virtual_function& entry) {
   trace_line("record_virtual_function_override", 4, "%s: %nfd1 overrides %nfd2 for base class %t", what,
              entry.overriding->symbol, entry.overridden->symbol, base->type);

@@ -14,6 +14,7 @@
 #include "frontend/overloading/overload.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/templates/function_template.h"
+#include "frontend/types/base_classes.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -176,22 +177,23 @@ class conversion_search {
 std::vector<il_routine*> conversion_functions(const il_type* class_type) {
   class_type = skip_typerefs(class_type);
   is_incomplete_type(class_type);                          // an instance of a template gets its members
-  struct conversion { const il_type* in; il_routine* routine; };         // the class that has it, perhaps by "using"
+  struct conversion { const il_base_class* base; il_routine* routine; }; // null: of the class itself, perhaps by "using"
   std::vector<conversion> all;
-  const auto add_those_of = [&](const il_type* in) {
-    for_each_conversion_function(in, [&](il_routine* routine) { all.push_back({in, routine}); });
+  const auto add_those_of = [&](const il_type* in, const il_base_class* base) {
+    for_each_conversion_function(in, [&](il_routine* routine) { all.push_back({base, routine}); });
     const il_scope* members = in->class_supplement->class_scope;
     for (const il_using_decl* u = members ? members->using_decls.first : nullptr; u; u = u->next)
       if (u->entity_kind == iek_routine && static_cast<il_routine*>(u->entity)->special_kind == sfk_conversion)
-        all.push_back({in, static_cast<il_routine*>(u->entity)});
+        all.push_back({base, static_cast<il_routine*>(u->entity)});
   };
-  add_those_of(class_type);
+  add_those_of(class_type, nullptr);
   for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
-    add_those_of(skip_typerefs(base->type));
+    add_those_of(skip_typerefs(base->type), base);
   const auto is_hidden = [&](const conversion& c) {
     return std::any_of(all.begin(), all.end(), [&](const conversion& known) {
-      return base_class_of_type(known.in, c.in) && f_identical_types(skip_typerefs(known.routine->type)->return_type,
-                                                                     skip_typerefs(c.routine->type)->return_type);
+      return c.base != known.base && (!known.base || is_reached_from(known.base, c.base)) &&
+             f_identical_types(skip_typerefs(known.routine->type)->return_type,
+                               skip_typerefs(c.routine->type)->return_type);
     });
   };
   std::vector<il_routine*> visible;

@@ -16,6 +16,16 @@ const il_derivation_step* preferred_path(const il_base_class* base) {
   return d->path;
 }
 
+bool is_reached_from(const il_base_class* near, const il_base_class* far) {
+  if (near == far) return true;
+  for (const il_base_class_derivation* d = far ? far->derivations : nullptr; d; d = d->next)
+    for (const il_derivation_step* step = d->path; step; step = step->next)
+      if (step->base_class == near || (step->base_class != far && step->base_class->is_virtual &&
+                                       is_reached_from(near, step->base_class)))
+        return true;
+  return false;
+}
+
 access_kind combine_access(access_kind member, access_kind derivation) {
   if (derivation == ak_inaccessible || member >= ak_private) return ak_inaccessible;
   return std::max(member, derivation);

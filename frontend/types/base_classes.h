@@ -11,6 +11,9 @@ const il_base_class* find_base_class(const il_type* class_type, const il_type* b
 // The way that conversions take. A virtual base can have several.
 const il_derivation_step* preferred_path(const il_base_class* base);
 
+// Is `far` part of `near`'s object? Both are bases of one class.
+bool is_reached_from(const il_base_class* near, const il_base_class* far);
+
 access_kind combine_access(access_kind member, access_kind derivation);   // through a base inherited so
 // How the class of `near` inherits `base`, which it names itself. `near` null: the class that has the list.
 access_kind access_of_step(const il_base_class* near, const il_base_class* base);

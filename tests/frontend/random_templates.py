@@ -1,11 +1,11 @@
 #!/usr/bin/env python3
-"""Random templates: does each use mean the partial specialisation, or the function template, that it means to clang?
+"""Random templates: does each use mean the partial specialisation, or the function template, that it means to clang and g++?
 
     random_templates.py BUILD/fe 1-100    the programs of these seeds; those that differ stay in /tmp
     random_templates.py SEED              prints one
 
-Each specialisation and each function has a size of its own. Each use stands in a line of its own: where clang has an
-error, so has the front end; else it must find the size that clang finds.
+Each specialisation and each function has a size of its own, and each line is judged alone: it is refused, or has a size.
+Where clang and g++ see it in their own ways, anything is right.
 """
 import os
 import pathlib
@@ -16,101 +16,152 @@ sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
 import generators  # noqa: E402
 import limited  # noqa: E402
 
-CLANG = ["clang-14", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-ferror-limit=0", "-fno-caret-diagnostics",
+CLANG = ["clang-14", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-ferror-limit=0", "-fno-caret-diagnostics", "-S", "-o", "-",
          "-Wno-invalid-partial-specialization", "-Wno-unusable-partial-specialization"]
-FRONT_END = ["--opencl=0", "--c++", "--no_code_gen", "--no_warnings", "--no_wrap_diagnostics", "--error_limit=100000"]
+GCC = ["g++", "-std=gnu++98", "-m32", "-w", "-S", "-o", "-"]
+FRONT_END = ["--opencl=0", "--c++", "--no_code_gen", "--no_warnings", "--no_wrap_diagnostics", "--error_limit=100000",
+             "--il-read"]
+
+# The values that a template takes, and what they may be.
+VALUES = {"int": ["1", "2"], "short": ["1", "2"], "unsigned": ["1", "2"], "bool": ["true", "false"], "int *": ["&n", "&m"],
+          "const int *": ["&n", "&c"], "int &": ["n", "m"], "const int &": ["n", "c"], "int S::*": ["&S::m", "&S::k"],
+          "template <class> class": ["A", "C"]}
+NUMBERS = ["int", "short", "unsigned"]
+
+
+# A type is written around the place of its name, "@", so that pointers and arrays find theirs: int (*@)[2].
+def pointing(kind, sign):
+    before, after = kind.split("@")
+    return f"{before}({sign}@){after}" if after else f"{before}{sign}@"
 
 
 class Program(generators.Choices):
     def __init__(self, seed):
         super().__init__(seed)
-        self.lines = ["struct S { int m; }; template <class T> struct A { T t; }; "
-                      "template <class T, class U> struct B { };",
-                      "template <class T, class U> struct M { char c[1]; };"]
-        self.uses = []                   # line number, expression
+        self.slots = ["class", self.pick(["class", *VALUES])]
+        self.patterns = []               # of specialisations, so that uses can be made to fit them
+        self.lines = ["struct S { int m, k; }; extern int n, m; extern const int c;",
+                      "template <class T> struct A { T t; }; template <class T> struct C { T t; };",
+                      "template <class T, class U> struct B { }; template <int N> struct V { }; template <short N> struct W { };",
+                      f"template <{', '.join(self.slots)}> struct M {{ char c[1]; }};"]
         for size in range(2, self.random.randint(4, 8)):
             self.add_specialization(size)
+        for number in range(8):
+            self.lines.append(f"typedef {self.type(2, {}).replace('@', f't{number}')}; extern t{number} &v{number};")
         for size in range(1, self.random.randint(3, 6)):
             self.add_function(size)
-        for _ in range(10):
-            self.add_use(f"sizeof(M<{self.type(2, [])}, {self.type(2, [])} >)")
-        for number in range(8):
-            self.lines.append(f"typedef {self.type(2, [])} type{number}; extern type{number} &value{number};")
-            self.add_use(f"sizeof(f(value{number}))")
+        self.first_use = len(self.lines)
+        for _ in range(16):
+            pattern = self.pick([self.patterns[0], *self.patterns])
+            self.add_use(f"sizeof(M<{', '.join(self.fitting(text) for text in pattern)} >)")
+        for _ in range(16):
+            self.add_use(f"sizeof f(v{self.random.randrange(8)}, {self.pick(['1', 'n', 'c', '&n', '&c'])})")
 
-    # `names`: the parameters that it may use.
+    # `names`: the parameters that it may use, and what they are.
     def type(self, depth, names):
-        if depth == 0 or self.random.random() < 0.25:
-            return self.pick(names * 3 + ["int", "char", "long", "S"])
+        if depth == 0 or self.chance(0.25):
+            classes = [name for name, kind in names.items() if kind == "class"]
+            return self.pick(classes * 3 + ["int", "char", "S"]) + " @"
         inner = self.type(depth - 1, names)
-        kind = self.random.randrange(8)
-        if kind < 2:
-            return f"{inner} *"
-        if kind == 2:
-            return f"{inner} const"
+        is_object = not inner.endswith(")")
+        kind = self.random.randrange(12)
+        if kind < 3:
+            return pointing(inner, "*")
         if kind == 3:
-            return f"A<{inner} >"
+            return pointing(inner, "*const ")
         if kind == 4:
-            return f"B<{inner}, {self.type(depth - 1, names)} >"
-        if kind == 5:
-            return f"A<{inner} > *"
-        return inner + " **" if kind == 6 else inner
+            return "const " + inner
+        if kind == 5 and is_object:
+            return inner + f"[{self.number(names)}]"
+        if kind == 6 and is_object and not inner.endswith("]"):
+            return inner + f"({self.type(depth - 1, names).replace('@', '')})"
+        if kind == 7:
+            return pointing(inner, "S::*")
+        if kind == 8:
+            return f"A<{inner.replace('@', '')} > @"
+        if kind == 9:
+            return f"B<{inner.replace('@', '')}, {self.type(depth - 1, names).replace('@', '')} > @"
+        return self.pick(["V", "W"]) + f"<{self.number(names)}> @" if kind == 10 else inner
+
+    def number(self, names):
+        return self.pick([name for name, kind in names.items() if kind in NUMBERS] * 2 + ["1", "2"])
+
+    def parameters(self):
+        names = {name: "class" for name in ["X", "Y"][:self.random.randint(1, 2)]}
+        if self.chance(0.5):
+            names["N"] = self.pick(NUMBERS)
+        return names
+
+    def argument(self, slot, names):
+        if slot == "class":
+            kind = self.type(2, names)
+            return (pointing(kind, "&") if self.chance(0.2) else kind).replace("@", "")
+        if self.chance(0.4):
+            return self.pick(VALUES[slot])
+        names["K"] = slot if self.chance(0.7) else self.pick(VALUES)
+        return "K"
 
     def add_specialization(self, size):
-        names = ["X", "Y"][:self.random.randint(1, 2)]
-        first, second = self.type(2, names), self.type(2, names)
-        head = ", ".join("class " + n for n in names)
-        self.lines.append(f"template <{head}> struct M<{first}, {second} > {{ char c[{size}]; }};")
+        names = self.parameters()
+        arguments = [self.argument(slot, names) for slot in self.slots]
+        used = [name for name in names if re.search(rf"\b{name}\b", " ".join(arguments))]
+        self.patterns.append(arguments)
+        head = ", ".join(f"{names[name]} {name}" for name in used)
+        self.lines.append(f"template <{head}> struct M<{', '.join(arguments)} > {{ char c[{size}]; }};")
 
     def add_function(self, size):
-        names = ["X", "Y"][:self.random.randint(1, 2)]
-        parameter = self.type(2, names) + self.pick(["", "", " &", " const &"])
-        head = ", ".join("class " + n for n in names)
-        self.lines.append(f"template <{head}> char (&f({parameter}))[{size}];")
+        names = self.parameters()
+        kind = self.type(2, names)
+        kind = self.pick([kind, pointing(kind, "&"), pointing("const " + kind, "&")])
+        other = self.pick(["...", "int", "X", "X &", "const X &", "X *", "const X *"])
+        used = [name for name in names if re.search(rf"\b{name}\b", kind + other)]
+        head = ", ".join(f"{names[name]} {name}" for name in used)
+        self.lines.append(f"template <{head}> char (&f({kind.replace('@', '')}, {other}))[{size}];")
+
+    def fitting(self, argument):
+        argument = re.sub(r"\bN\b", lambda _: self.pick("12"), argument)
+        if argument == "K":
+            return self.pick(VALUES[self.slots[1]])
+        return re.sub(r"\b[XY]\b", lambda _: self.pick(["int", "char", "S", *[f"t{n}" for n in range(8)]]), argument)
 
     def add_use(self, expression):
-        self.lines.append("")
-        self.uses.append((len(self.lines) - 1, expression))
+        self.lines.append(f"int u{len(self.lines) + 1} = {expression};")
 
 
-def errors(command, file, pattern):
-    run = limited.run([*command, str(file)])
-    return [(int(line), text) for line, text in re.findall(pattern, run.stdout + run.stderr)]
-
-
-def clang_errors(file, lines):
-    file.write_text("\n".join(lines) + "\n")
-    return dict(errors([*CLANG, "-fsyntax-only"], file, r"\.cpp:(\d+):\d+: error: (.*)"))
-
-
-def front_end_errors(front_end, file, lines):
-    file.write_text("\n".join(lines) + "\n")
-    pattern = r"line (\d+): (?:catastrophic )?error(.*)"
-    return {line for line, _ in errors([*front_end.split(), *FRONT_END], file, pattern)}
+def outcomes(command, file, lines, pattern):
+    """What each line is: None for an error, a size, or nothing."""
+    found = {}
+    while True:
+        file.write_text("\n".join("" if number in found else line for number, line in enumerate(lines, 1)) + "\n")
+        run = limited.run([*command, str(file)])
+        wrong = {int(line): None for line in re.findall(r"(?:line |cpp:)(\d+)(?::\d+)?: (?:catastrophic )?error", run.stderr)}
+        if not wrong:
+            return found | {int(line): int(size) for line, size in re.findall(pattern, run.stdout)}
+        if run.returncode not in (1, 2) or wrong.keys() <= found.keys():
+            raise ValueError(f"{file} ends with {run.returncode}: {run.stderr[-300:]}")
+        found |= wrong
 
 
 def differences(front_end, seed):
     program = Program(seed)
     file = pathlib.Path(f"/tmp/random_templates_{seed}_{os.getpid()}.cpp")  # other runs may be at the same seed
-    lines = ["template <int N> struct Show;"] + program.lines
-    wrong = set(clang_errors(file, lines))
-    found = front_end_errors(front_end, file, lines)
-    if found == wrong:                   # of the declarations; the uses do without these
-        for line in wrong:
-            lines[line - 1] = ""
-        for line, expression in program.uses:
-            lines[line + 1] = f"Show<{expression}> show{line};"
-        shown = clang_errors(file, lines)
-        for line, expression in program.uses:
-            size = re.search(r"undefined template 'Show<(\d+)>'", shown[line + 2])
-            lines[line + 1] = f"extern char show{line}[({expression}) == {size[1] if size else 0} ? 1 : -1];"
-            if not size:
-                wrong.add(line + 2)
-        found = front_end_errors(front_end, file, lines) | wrong & found
-    if found == wrong:
+    lines = list(program.lines)
+    judges = [(CLANG, r"\bu(\d+):\s+\.long\s+(\d+)"), (GCC, r"\bu(\d+):\s+\.long\s+(\d+)")]
+    own = ([*front_end.split(), *FRONT_END], r"variable u(\d+): int, .*static init: (\d+)")
+    # Declarations that somebody refuses would change what the uses mean.
+    head = lines[:program.first_use]
+    clang, gcc = [outcomes(*judge[:1], file, head, judge[1]) for judge in judges]
+    ours = outcomes(own[0], file, head, own[1])
+    wrong = [line for line in ours if line not in clang and line not in gcc]
+    for line in {*clang, *gcc, *ours}:
+        lines[line - 1] = ""
+    clang, gcc = [outcomes(judge[0], file, lines, judge[1]) for judge in judges]
+    ours = outcomes(own[0], file, lines, own[1])
+    wrong += [line for line in clang if clang[line] == gcc.get(line) != ours.get(line)]
+    file.write_text("\n".join(lines) + "\n")
+    if not wrong:
         file.unlink()
-        return []
-    return [f"{file}: clang's errors are in the lines {sorted(wrong - found)}, the front end's in {sorted(found - wrong)}"]
+    return [f"{file}:{line}: {program.lines[line - 1]} is {ours.get(line)}, not {clang.get(line)}" for line in wrong]
 
 
 if __name__ == "__main__":

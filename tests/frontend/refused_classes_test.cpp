@@ -562,6 +562,7 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:335", "struct A { A(); A(A &); }; void g(const A &a) { A b = a; b = b; }"},
       {"1:421", "struct A { operator int(); operator double(); }; long f(A a) { return a + 1L; }"},
       {"", "struct A { operator int(); operator double(); }; long f(A a) { return a + 1; }"},
+      {"1:420", "struct A { operator int(); }; struct B : A { operator int(); }; struct C : A, B { }; float f(C c) { return c; }"},
       {"1:421", "struct A { operator int *(); operator char *(); }; void f(A a) { delete a; }"},
       {"1:421", "struct A { operator int(); operator long(); }; void f(A a) { switch (a) { } }"},
       {"1:694", "class A { A(const A &); public: A(int); }; A a = 1;"},
