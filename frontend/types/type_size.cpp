@@ -82,7 +82,7 @@ bool set_array_type_size(il_type* array, bool quiet) {
   traced t(5, "set_array_type_size");
   il_type* innermost = innermost_array_element_type(array);
   il_type* object = skip_typerefs(innermost);
-  if (is_incomplete_type(object) && (is_class_kind(object->kind) || is_enum_type(object))) {
+  if (object->is_incomplete && (is_class_kind(object->kind) || is_enum_type(object))) {
     add_to_dependent_type_fixup_list(object, dtf_array_of_incomplete, array, false, error_position); // sized again then
     array->size = 0;
     array->alignment = 1;

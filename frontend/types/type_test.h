@@ -74,12 +74,15 @@ inline bool is_floating_type(const il_type* t) {
 }
 inline bool is_complex_or_imaginary_type(const il_type* t) { return is_floating_type(t) && !is_real_floating_type(t); }
 
-// An instance of a class template gets its members when somebody asks whether it has them.
+// An instance of a class template gets its members when somebody asks whether it has them, or how large an array of it is.
 void complete_class_instance(il_type* class_type);       // (templates/)
 inline bool is_incomplete_type(const il_type* t) {
-  il_type* object = skip_typerefs(t);
+  il_type* type = skip_typerefs(t);
+  if (!type->is_incomplete) return false;
+  il_type* object = type;
+  while (object->kind == tk_array) object = skip_typerefs(object->element_type);
   if (object->is_incomplete && is_class_kind(object->kind)) complete_class_instance(object);
-  return object->is_incomplete;
+  return type->is_incomplete;
 }
 bool is_complete_object_type(const il_type* t);
 

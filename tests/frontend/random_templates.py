@@ -39,7 +39,7 @@ class Program(generators.Choices):
     def __init__(self, seed):
         super().__init__(seed)
         self.slots = ["class", self.pick(["class", *VALUES])]
-        self.patterns = []               # of specialisations, so that uses can be made to fit them
+        self.patterns, self.parameters_of_f = [], []       # so that uses can be made to fit them
         self.lines = ["struct S { int m, k; }; extern int n, m; extern const int c;",
                       "template <class T> struct A { T t; }; template <class T> struct C { T t; };",
                       "template <class T, class U> struct B { }; template <int N> struct V { }; template <short N> struct W { };",
@@ -47,15 +47,18 @@ class Program(generators.Choices):
         for size in range(2, self.random.randint(4, 8)):
             self.add_specialization(size)
         for number in range(8):
-            self.lines.append(f"typedef {self.type(2, {}).replace('@', f't{number}')}; extern t{number} &v{number};")
+            self.lines.append(f"typedef {self.type(2, {}).replace('@', f't{number}')};")
         for size in range(1, self.random.randint(3, 6)):
             self.add_function(size)
         self.first_use = len(self.lines)
         for _ in range(16):
             pattern = self.pick([self.patterns[0], *self.patterns])
-            self.add_use(f"sizeof(M<{', '.join(self.fitting(text) for text in pattern)} >)")
+            self.lines.append(f"int u{len(self.lines) + 1} = sizeof(M<{', '.join(self.fitting(text) for text in pattern)} >);")
         for _ in range(16):
-            self.add_use(f"sizeof f(v{self.random.randrange(8)}, {self.pick(['1', 'n', 'c', '&n', '&c'])})")
+            number = len(self.lines) + 1
+            argument = pointing(self.fitting(self.pick(self.parameters_of_f)), "&").replace("@", f"v{number}")
+            other = self.pick(["1", "n", "c", "&n", "&c", f"v{number}"])
+            self.lines.append(f"extern {argument}; int u{number} = sizeof f(v{number}, {other});")
 
     # `names`: the parameters that it may use, and what they are.
     def type(self, depth, names):
@@ -112,6 +115,7 @@ class Program(generators.Choices):
     def add_function(self, size):
         names = self.parameters()
         kind = self.type(2, names)
+        self.parameters_of_f.append(kind)
         kind = self.pick([kind, pointing(kind, "&"), pointing("const " + kind, "&")])
         other = self.pick(["...", "int", "X", "X &", "const X &", "X *", "const X *"])
         used = [name for name in names if re.search(rf"\b{name}\b", kind + other)]
@@ -123,9 +127,6 @@ class Program(generators.Choices):
         if argument == "K":
             return self.pick(VALUES[self.slots[1]])
         return re.sub(r"\b[XY]\b", lambda _: self.pick(["int", "char", "S", *[f"t{n}" for n in range(8)]]), argument)
-
-    def add_use(self, expression):
-        self.lines.append(f"int u{len(self.lines) + 1} = {expression};")
 
 
 def outcomes(command, file, lines, pattern):
