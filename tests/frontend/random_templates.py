@@ -41,7 +41,7 @@ class Program(generators.Choices):
         self.slots = ["class", self.pick(["class", *VALUES])]
         self.patterns, self.parameters_of_f = [], []       # so that uses can be made to fit them
         self.lines = ["struct S { int m, k; }; extern int n, m; extern const int c;",
-                      "template <class T> struct A { T t; }; template <class T> struct C { T t; };",
+                      "template <class T> struct A { }; template <class T> struct C { };",
                       "template <class T, class U> struct B { }; template <int N> struct V { }; template <short N> struct W { };",
                       f"template <{', '.join(self.slots)}> struct M {{ char c[1]; }};"]
         for size in range(2, self.random.randint(4, 8)):
@@ -116,7 +116,8 @@ class Program(generators.Choices):
         names = self.parameters()
         kind = self.type(2, names)
         self.parameters_of_f.append(kind)
-        kind = self.pick([kind, pointing(kind, "&"), pointing("const " + kind, "&")])
+        if not re.search(r"\*.*\[", kind):  # int *[2] as const int *const (&)[2] is newer C++
+            kind = self.pick([kind, pointing(kind, "&"), pointing("const " + kind, "&")])
         other = self.pick(["...", "int", "X", "X &", "const X &", "X *", "const X *"])
         used = [name for name in names if re.search(rf"\b{name}\b", kind + other)]
         head = ", ".join(f"{names[name]} {name}" for name in used)
