@@ -76,15 +76,16 @@ symbol* add_member(symbol_kind kind, locator& name, symbol* known) {
 }
 
 // What an error hides may be another type each time.
-bool parameters_are_known(il_type* function) {
+bool signature_is_known(il_type* function, bool is_conversion) {
+  if (is_conversion && type_contains_error(skip_typerefs(function)->return_type)) return false;
   for (const il_param_type* p = skip_typerefs(function)->routine_supplement->param_types; p; p = p->next)
     if (type_contains_error(p->type)) return false;
   return true;
 }
 
-symbol* redeclared_function(symbol* known, il_type* type, const source_position& at) {
-  symbol* same = parameters_are_known(type) ? function_with_params(known, type) : nullptr;
-  if (!same) note_unclear_member(type, known, at);
+symbol* redeclared_function(symbol* known, il_type* type, const locator& name) {
+  symbol* same = signature_is_known(type, name.is_conversion_name) ? function_with_params(known, type) : nullptr;
+  if (!same) note_unclear_member(type, known, name.position);
   return same;
 }
 
@@ -100,13 +101,13 @@ symbol* enter_member_function(const open_class& in, il_type* type, locator& name
   const bool is_function = is_function_kind(underlying_symbol(known)->kind);
   if (!is_function) {
     error_at(msg_id_already_declared, name.position, name.header->name);
-  } else if ((same = redeclared_function(known, type, name.position)) && same->kind == sk_projection) {
+  } else if ((same = redeclared_function(known, type, name)) && same->kind == sk_projection) {
     remove_from_overload_set(same, known);
     if (same == known) return enter_symbol(sk_member_function, name, scopes.scope_depth, true);
     same = nullptr;
   }
   if (same) report_repeated_member(name.position, same);
-  else if (is_function && parameters_are_known(type) && !overload_distinguishable(known, type, false, m))
+  else if (is_function && signature_is_known(type, name.is_conversion_name) && !overload_distinguishable(known, type, false, m))
     error_at(m, name.position);
   else if (is_function) return add_member(sk_member_function, name, known);
   name = error_locator();
@@ -119,7 +120,7 @@ symbol* enter_special_function(const open_class& in, const decl_parse_state& sta
   bool is_destructor = state.special_kind == sfk_destructor;
   symbol*& slot = is_destructor ? known.destructor : known.constructors;
   if (name.is_error) return make_symbol_from_locator(sk_member_function, name);
-  if (symbol* same = slot && !is_destructor ? redeclared_function(slot, state.declared_type, name.position) : slot) {
+  if (symbol* same = slot && !is_destructor ? redeclared_function(slot, state.declared_type, name) : slot) {
     report_repeated_member(name.position, same);
     name = error_locator();
     return make_symbol_from_locator(sk_member_function, name);

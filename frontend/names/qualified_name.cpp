@@ -133,6 +133,9 @@ class name_reader {
   // `object`: the class of an object in front of "." or "->". The first name may be one of its members.
   name_reader(il_type* object, named_thing expected) : object_(object), expected_(expected) {}
 
+  // "A::*", which names no member.
+  bool ends_with_star() const { return lex.curr_token == tok_star && !ends_with_operator_; }
+
   locator read() {                     // leaves its last token current
     source_position start = lex.curr_token_position;
     if (lex.curr_token == tok_colon_colon) {
@@ -247,6 +250,11 @@ class name_reader {
     name_.is_qualified = name_.has_template_args = true;
   }
 
+  void read_operator() {
+    name_.header = read_operator_name(name_);
+    ends_with_operator_ = true;
+  }
+
   void skip_rest() {                   // of a name with an error in it
     while (lex.curr_token == tok_colon_colon || next_token() == tok_colon_colon) {
       if (lex.curr_token != tok_colon_colon) get_token();
@@ -254,8 +262,8 @@ class name_reader {
       is_behind_unknown_ = true;
       match_token(tok_tilde);
       const bool is_template = match_token(tok_template);
-      if (lex.curr_token == tok_operator) name_.header = read_operator_name(name_);
-      if (lex.curr_token == tok_identifier) name_.header = lex.curr_token_locator.header;
+      if (lex.curr_token == tok_operator) read_operator();
+      else if (lex.curr_token == tok_identifier) name_.header = lex.curr_token_locator.header;
       if (!is_template || next_token() != tok_lt) continue;
       get_token();
       token_cache arguments{};
@@ -412,7 +420,7 @@ class name_reader {
       error_here(is_type_name(named) ? msg_destructor_name_differs : msg_bad_destructor_name);
       name_.is_error = true;
     } else if (lex.curr_token == tok_operator) {
-      name_.header = read_operator_name(name_);
+      read_operator();
       name_.is_operator_name = !name_.is_conversion_name;
       if (name_.header && name_.is_operator_name) name_.operator_kind = name_.header->operator_kind;
       if (name_.header && next_token() == tok_lt) {        // operator== <int>
@@ -446,6 +454,7 @@ class name_reader {
   symbol* ended_type_ = nullptr;
   il_type* enumeration_ = nullptr;    // in front of the last "::"
   const symbol_header* written_qualifier_ = nullptr;     // the last one
+  bool ends_with_operator_ = false;   // A::operator*
   bool follows_template_ = false;     // the last component stands behind "template"
   bool is_unknown_ = false;           // it stands in a class that has an error
   bool is_behind_unknown_ = false;    // or is a member of one
@@ -509,7 +518,8 @@ static void join_name_tokens(il_type* object, named_thing expected = nt_any) {
   source_position start = lex.curr_token_position;
   const uint32_t names = scopes.names.types;
   il_type* unknown = in_pattern() && !object && lex.curr_token != tok_operator ? scan_pattern_class_of_member() : nullptr;
-  locator name = unknown ? null_locator : name_reader(object, expected).read();
+  name_reader reader(object, expected);
+  locator name = unknown ? null_locator : reader.read();
   if (unknown) {
     name.header = error_symbol_header();
     name.qualifier_class = unknown;
@@ -517,7 +527,7 @@ static void join_name_tokens(il_type* object, named_thing expected = nt_any) {
     name.position = start;
   }
   name.is_of_instance = scopes.names.types != names;
-  lex.curr_token = lex.curr_token == tok_star && !name.is_operator_name ? tok_ptr_to_member : tok_identifier;
+  lex.curr_token = reader.ends_with_star() ? tok_ptr_to_member : tok_identifier;
   lex.curr_token_position = start;
   lex.curr_token_locator = name;
   if (is_traced("coalesce_and_lookup_qualified_name", 4)) db_name(name);

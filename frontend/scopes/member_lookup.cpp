@@ -12,6 +12,7 @@ namespace fe {
 access_kind get_symbol_access(const symbol* s) {
   if (s->kind == sk_projection) return s->projection_access;
   if (s->kind == sk_overloaded_function) return get_symbol_access(s->overloads);
+  if (names_own_class(s)) return ak_public;              // in the class itself, whatever the one around it says
   const source_corresp* entity = symbol_il_source_corresp(s);
   return entity ? entity->access : ak_public;            // a template has none
 }

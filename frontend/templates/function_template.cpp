@@ -767,15 +767,18 @@ class call_deduction {
   bool deduce_from_functions(const operand& op, il_type* pattern) {
     const deduced_args known = deduced_;
     std::optional<deduced_args> found;
+    bool may_fit = false;              // f(0, &g<>): what the call knows otherwise may tell more of g
     for (symbol* s : overloads_of(underlying_symbol(op.symbol))) {
       symbol* function = underlying_symbol(s);
       if (function->kind == sk_function_template && function->has_explicit_args) {
         template_args args;
         call_deduction own(function);
         if (!own.explicit_args_fit()) continue;
-        if (own.finish(args) && !(function = function_instance(function, args))) continue;
+        const bool is_whole = own.finish(args);
+        may_fit |= !is_whole;
+        if (!is_whole || !(function = function_instance(function, args))) continue;
       }
-      if (function->kind == sk_function_template) return deduced_ = known, true;         // perhaps: f(0, &g<>)
+      if (function->kind == sk_function_template) return deduced_ = known, true;
       deduced_ = known;
       operand one = op;                // g is an object, &g a value
       one.type = function->routine->type;
@@ -787,7 +790,7 @@ class call_deduction {
       found = deduced_;
     }
     deduced_ = found ? *found : known;
-    return found.has_value();
+    return found || may_fit;
   }
 
   template_symbol_supplement& of_;

@@ -1,6 +1,6 @@
 // What large libraries of templates do.
-// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0" %s i32[35]:0 | FileCheck %s
-// CHECK: i32[]:2,5,1,9,141,52,376,181,514231,4,4,4,2,9,1,9,9,1,1,1,11,1,3,5,15,56,1,1,4,2,14,44,6,7,7
+// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0" %s i32[39]:0 | FileCheck %s
+// CHECK: i32[]:2,5,1,9,141,52,376,181,514231,4,4,4,2,9,1,9,9,1,1,1,11,1,3,5,15,56,1,1,4,2,14,44,6,7,7,110,89,106,71
 
 // Templates beside those that "using" brought; a class's own hide them.
 template <class T, class V> int put(T *, long, const V &) { return 1; }
@@ -88,6 +88,29 @@ template <int B, typename ::N::Unsigned<B>::fast P, typename ::N::Unsigned<B>::f
 template <typename ::N::S::T P> struct Value { enum { v = P }; };
 template <int B, typename ::N::Unsigned<B>::fast P> int add() { return B + P; }
 
+// What stands in brackets behind a cast's type is a cast, too.
+enum { word = 6 };
+template <int flags> struct Flags { enum { has = flags, both = (bool(int(has) & word)), one = has > 0 && (bool(int(has)*word)) }; };
+// Conversions of a template that differ in what T stands for alone.
+template <class T> struct Row { T *p; operator T *() { return p; } operator const T *() const { return p + 1; } };
+// Operators of a base that nobody knows yet.
+template <class D> struct Turning { int operator*(int i) const { return i * 3; } };
+template <class T> struct Turned : Turning<Turned<T> > {
+  typedef Turning<Turned> Base;
+  using Base::operator*;
+  int operator*(const char *) const { return 100; }
+};
+// Only one of the functions fix<5> needs no argument that is deduced.
+template <int n> int fix() { return n; }
+template <int n, class T> int fix(T) { return -n; }
+template <class F> int lane(int i, const F &f) { return i + f(); }
+// A class knows its base by name, though the class around it keeps the template to itself.
+template <class V> class Table {
+  template <class A> class Part { public: typedef A type; };
+ public:
+  class Info : public Part<V> { public: typename Part<V>::type value; };
+};
+
 extern "C" void test(int *o) {
   int n = 0;
   boost::M<int> m; boost::O<int> q; boost::F<long> f;
@@ -114,4 +137,7 @@ extern "C" void test(int *o) {
   o[n++] = Pointer<int>(o) ? 4 : 3; o[n++] = Pointer<int>(0) ? 1 : 2;
   o[n++] = FindOf<int, char>::v; o[n++] = ByDefault<int>::v;
   o[n++] = Sum<1, 2>::v; o[n++] = Value<7>::v; o[n++] = add<3, 4>();
+  int cells[] = {8, 9}; Row<int> row = {cells}; const Row<int> &fixed_row = row; Turned<char> turned; Table<char>::Info info;
+  o[n++] = Flags<4>::both * 10 + Flags<1>::both + Flags<1>::one * 100; o[n++] = *row * 10 + *fixed_row;
+  o[n++] = turned * 2 + turned * ""; o[n++] = lane(2, fix<5>) * 10 + sizeof info.value;
 }
