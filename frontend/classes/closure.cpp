@@ -191,7 +191,9 @@ il_type* make_closure_class(const source_position& at) {
   symbol* s = make_unnamed_tag_symbol(sk_class_or_struct, at);
   s->type = type;
   link_entity_to_symbol(type, s);
-  add_to_type_list(type, scopes.decl_scope_index);
+  int32_t depth = scopes.decl_scope_index;
+  while (scopes.stack[depth].kind == sck_function_prototype) --depth;      // void f(int = []{ return 1; }());
+  add_to_type_list(type, depth);
   type->class_supplement->is_lambda_closure = true;
   s->is_defined = true;
   return type;

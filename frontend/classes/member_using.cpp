@@ -30,7 +30,7 @@ class using_scanner {
     if (class_->kind == tk_union) error_here(msg_using_decl_in_union);
     else if (name_.is_error) ;
     else if (found && found->kind == sk_type && is_error_type(found->type))
-      enter_copy_of_symbol(found, scopes.scope_depth, true);
+      enter_copy_of_symbol(found, scopes.scope_depth, true)->position = name_.position;
     else if (!name_.is_class_qualified) error_here(msg_class_qualified_name_required);
     else if (name_.is_destructor_name || name_.header == name_.qualifier_class->symbol->header)
       diag_here(opt.microsoft_mode ? sev_warning : opt.strict_mode ? sev_error : sev_soft_error,

@@ -56,6 +56,7 @@ class operator_check {
     if (size->kind != tk_error &&
         (size->kind != tk_integer || size->is_enum || size->integer_kind != target.size_t_int_kind))
       fail(msg_bad_arg_type_for_operator_new, place_of(first));
+    if (first.has_default_arg) fail(msg_default_arg_expr_not_allowed, place_of(first));
     if (!is_error_type(type_.return_type) && !points_to_void(type_.return_type))
       fail(msg_bad_return_type_for_op_new, at_);
   }

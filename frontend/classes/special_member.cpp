@@ -163,6 +163,10 @@ class special_members {
     for (const il_field* field = class_->first_field; field; field = field->next)
       if (field->symbol && field->symbol->header == class_->symbol->header)
         error_at(msg_class_and_member_name_conflict, field->symbol->position);
+    const symbol* s = scope_list_first_symbol_of_name(class_->symbol->class_supplement->members, class_->symbol->header);
+    for (; s; s = s->next_in_hash_entry)
+      if (s->kind == sk_type && is_error_type(s->type))  // using T::S; in a template S, whatever T has
+        error_at(msg_class_and_member_name_conflict, s->position);
   }
 
   // Nothing gives these members a value.

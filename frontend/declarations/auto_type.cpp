@@ -35,6 +35,13 @@ static il_type* fill_in(il_type* declared, il_type* actual, il_type*& deduced) {
   } else if (pattern->kind == tk_ptr_to_member && is_ptr_to_member_type(actual)) {
     result = fill_in(pattern->member_type, skip_typerefs(actual)->member_type, deduced);
     if (result) result = make_ptr_to_member_type(result, pattern->member_class_type);
+  } else if (pattern->kind == tk_routine && is_function_type(actual)) {  // whose parameters the conversion compares
+    if (il_type* given = fill_in(pattern->return_type, skip_typerefs(actual)->return_type, deduced)) {
+      result = make_routine_type_copy(pattern, false);
+      result->return_type = given;
+    } else {
+      result = nullptr;
+    }
   } else {
     return nullptr;
   }

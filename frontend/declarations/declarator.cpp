@@ -477,8 +477,10 @@ class declarator_scanner {
     else if (!is_simple) error_here(msg_trailing_return_needs_simple_auto);
     get_token();
     const type_qualifier_set outer = std::exchange(exprs.own_object_qualifiers, own_object);
+    const bool is_nested = std::exchange(exprs.in_trailing_return, true);
     il_type* type = type_name();
     exprs.own_object_qualifiers = outer;
+    exprs.in_trailing_return = is_nested;
     state_.specifier_type = state_.has_auto_type && is_simple ? type : error_type();
   }
 
@@ -624,7 +626,7 @@ class declarator_scanner {
       else if (options_ & dlo_field && classes.innermost) keep_default_argument(&entry);
       else entry.default_arg = scan_lasting_expression(entry.type);
       has_default_arg_ = true;
-    } else if (has_default_arg_ && !is_given_before(entry.number)) {
+    } else if (has_default_arg_ && !entry.is_pack && !expands_packs() && !is_given_before(entry.number)) {
       error_at(msg_default_arg_not_at_end, entry.position);
       has_default_arg_ = false;
     }

@@ -193,6 +193,10 @@ static bool refuse_complex(binary_operator& op) {
   return false;
 }
 
+static bool is_null(const operand& op) {
+  return is_nullptr_type(op.type) || (op.kind == ok_constant && is_null_pointer_constant(&op.constant));
+}
+
 void build_comparison(const operator_use& use) {
   take_named_null(use.left, use.right->type);
   take_named_null(*use.right, use.left.type);
@@ -215,7 +219,7 @@ void build_comparison(const operator_use& use) {
   } else if (!is_order && (is_ptr_to_member_type(left.type) || is_ptr_to_member_type(right.type))) {
     common = ptr_to_member_common_type(left, right, op.at);
     if (is_error_type(common)) return op.fail();
-  } else if (is_nullptr_type(left.type) && is_nullptr_type(right.type)) {
+  } else if (is_null(left) && is_null(right) && (is_nullptr_type(left.type) || is_nullptr_type(right.type))) {
     common = make_pointer_type(void_type());
   } else if (is_scoped_enum_type(left.type) && skip_typerefs(left.type) == skip_typerefs(right.type)) {
     common = left.type;

@@ -1,6 +1,8 @@
 // Parts of objects: s.member, p->member, a[i], v.xyz.
 #include "frontend/base/settings.h"
 #include "frontend/classes/object.h"
+#include "frontend/classes/open_class.h"
+#include "frontend/classes/state.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/expressions/property.h"
@@ -96,9 +98,16 @@ void build_vector_subscript(operand& op, operand& index) {
 
 // --- Members of structures ---
 
+// auto f() -> decltype(this->x);
+bool is_open_class(const il_type* type) {
+  const open_class* c = exprs.in_trailing_return ? classes.innermost : nullptr;
+  while (c && c->class_type != type) c = c->outer;
+  return c;
+}
+
 // False after a message.
 bool require_complete_object(operand& op, il_type* type, bool through_pointer) {
-  if (!is_incomplete_type(type)) return true;
+  if (!is_incomplete_type(type) || is_open_class(skip_typerefs(type))) return true;
   error_on_operand(through_pointer ? msg_pointer_to_incomplete_class : msg_incomplete_type_not_allowed, op);
   return false;
 }

@@ -48,6 +48,7 @@ struct expr_stack_state {            // of a translation unit
   arg_operand* avail_arg_operands = nullptr;
   const il_scope* without_locals_of = nullptr;           // a default argument is read, which outlives this function
   type_qualifier_set own_object_qualifiers = 0;          // of *this, behind the declarator of a member function
+  bool in_trailing_return = false;     // it may use what its class has so far
   bool names_own_object = false;       // the type of a member names another one
 };
 extern thread_local expr_stack_state& exprs;

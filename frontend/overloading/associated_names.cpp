@@ -52,9 +52,9 @@ class associated_namespaces {
   std::vector<const il_type*> classes() const {
     std::vector<const il_type*> result = owners_;
     for (const il_type* type : types_) {
+      if (type->symbol->is_class_member) result.push_back(type->symbol->parent_class);
       if (!is_class_kind(type->kind)) continue;
       result.push_back(type);
-      if (type->symbol->is_class_member) result.push_back(type->symbol->parent_class);
       for (const il_base_class* base = type->class_supplement->base_classes; base; base = base->next)
         result.push_back(skip_typerefs(base->type));
     }

@@ -11,10 +11,10 @@
 
 namespace fe {
 
-// The first of int, unsigned int and so on that has all of its values.
+// The first of int, unsigned int and so on that has all of its values; of enum E : char, what a char becomes.
 static il_type* promoted_enumeration(const il_type* type) {
   const bool is_wide = type->size > target.int_type.size;
-  if (is_wide && type->integer_supplement->underlying_type) return integer_type(type->integer_kind);
+  if (il_type* given = type->integer_supplement->underlying_type) return type_after_integral_promotion(given);
   bool fits = true;
   for (const il_constant* c = type->enumerators; c; c = c->next)
     fits &= c->kind != ck_integer || !is_integral_type(c->type) || is_signed_integral_type(c->type) ||

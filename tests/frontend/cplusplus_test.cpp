@@ -10,7 +10,8 @@ namespace {
 TEST(CPlusPlus, Enumerations) {
   std::vector<Case> cases = {
       {R"(enum E : char { a, b = 127 }; typedef char t[sizeof(E) == 1 ? 1 : -1]; enum F : long long; F *p;
-          enum F : long long { f = 1LL << 40 }; F x = f; int y = E::b;)",
+          enum F : long long { f = 1LL << 40 }; F x = f; int y = E::b;
+          enum G : unsigned { g }; char (&is(int))[1]; char (&is(unsigned))[2]; char u[sizeof is(g + 1) + sizeof is(+a) == 3 ? 1 : -1];)",
        ""},
       {R"(enum E : char { a = 300 };
           enum F : char { b = 127, c };
@@ -59,7 +60,7 @@ TEST(CPlusPlus, RvalueReferencesAndNullptr) {
           typedef char t[sizeof(f(nullptr)) == 3 ? 1 : -1]; typedef decltype(nullptr) N; N n = nullptr; int *q = n;
           void h(N); void k() { h(0); n = 0; }
           unsigned u = reinterpret_cast<unsigned>(nullptr);
-          bool g() { return p == nullptr || nullptr != q || nullptr == n; }
+          bool g() { return p == nullptr || nullptr != q || nullptr == n || n != 0; }
           int i = nullptr;)",
        "6:146"},
       {R"(using P = int *; struct S { using T = P; T t; explicit operator bool() const; }; S s; int i; P p = &i;
@@ -786,7 +787,11 @@ TEST(CPlusPlus, DeducedTypes) {
             auto &&lv = i; is(&lv); auto &&moved = static_cast<int &&>(i); is(&moved);
             char (&k)[sizeof(r)] = c;
             return 1;
-          })", "9:139 13:255"},
+          }
+          auto (*y)(int) = f; auto (&z)(int) = *y; int o = y(1) + z(2); struct U { S v() const; }; auto (U::*w)() const = &U::v;
+          auto (*q)(char) = f;
+          struct A { int a, m(); auto n() -> decltype(this->a) { return a; } auto o(A &b) -> decltype(b.m());
+            char p[sizeof(((A *)0)->a)]; };)", "9:139 13:255 19:146 21:396"},
       {R"(auto a;
           auto b = 1, c = 2.0;
           auto d[2] = {1, 2};
@@ -808,6 +813,9 @@ TEST(CPlusPlus, DeducedTypes) {
 TEST(CPlusPlus, Closures) {
   std::string nested = "void f(int a) {";
   for (int i = 0; i < 100000; ++i) nested += "[&] { a;";
+  // Nobody need call what has one in a default argument.
+  const char* unused = "void f(int = []{ return 1; }()); void g() { void h(int = [=]{ return 2; }()); } struct S { "
+                       "static int n; void f(int = []{ return n; }()); };";
   std::vector<Case> cases = {
       {R"(int g; void fn();
           int f(int a, int b) { static int st; const int k = 3;
@@ -850,9 +858,12 @@ TEST(CPlusPlus, Closures) {
       {"struct A { ~A(int); ~A(); }; void f(A a) {}", "1:410 1:406"},
       // In braces, "[" begins a place only where no closure follows.
       {"struct S { template <class F> S(F); }; S s[] = {[](int i) { return i; }, [] { }}; int n[2] = {[1] = 2};", ""},
+      {unused, ""},
+      {unused, ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++11", "--no_warnings"};
   cases[1].options.pop_back();
+  cases.back().options.push_back("--no_code_gen");
   check(cases);
 }
 

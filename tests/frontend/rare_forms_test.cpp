@@ -180,6 +180,7 @@ TEST(RareForms, FriendClasses) {
        "template<class U> friend struct A; typedef int I; }; typename C::I j; }; A<int> a;"},
       {"1:268", "template<class T> struct A { class B { typedef int I; }; typename B::I i; };"},
       {"", "void f() { class A { friend class B; int x; }; class B { int f(A a) { return a.x; } }; }"},
+      {"", "namespace N { struct A { enum E { e }; friend void g(E); }; } void f() { g(N::A::e); }"},
   });
 }
 

@@ -342,8 +342,10 @@ TEST(RefusedClasses, EachLine) {
           namespace P { } template<class X> struct R; void g() { int P(); extern int R; { int P; } }
           template<class X = X> struct U { }; typedef int V; template<class V = V, int W = V(3)> struct Z { int a[W]; }; Z<> z; int *p = z.a;
           namespace { struct K { static int i __attribute__((weak)); void f() __attribute__((weak)); }; } struct L { static int i __attribute__((weak)); };
-          void h() { struct K { void f() __attribute__((weak)) { } }; })",
-       "1:269 2:269 3:444 4:283 5:150 5:150 7:1410 7:1410 8:1410", {"--no_warnings"}},
+          void h() { struct K { void f() __attribute__((weak)) { } }; }
+          template<class X> struct O { O(); using X::O; }; template<class X> struct Q { using X::Q; };
+          void *operator new(unsigned = 1);)",
+       "1:269 2:269 3:444 4:283 5:150 5:150 7:1410 7:1410 8:1410 9:283 10:350", {"--no_warnings"}},
   });
 }
 
