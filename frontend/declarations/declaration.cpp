@@ -483,8 +483,10 @@ static bool value_is_in_parentheses(bool named, declaration_place place, token_c
     return token_begins_decl_specifiers() && !begins_functional_cast(named, place);  // S(T(1))
   };
   token_kind token = next();
-  if (token == tok_rparen && (place == dp_operand || place == dp_cast))
-    return next() != tok_rparen || (place == dp_cast && !begins_operand(next()));
+  if (token == tok_rparen && (place == dp_operand || place == dp_cast)) {
+    if (next() != tok_rparen || place == dp_operand) return lex.curr_token != tok_rparen;
+    return !begins_operand(next()) || (lex.curr_token == tok_lparen && next() == tok_rparen);            // (S())()
+  }
   if (token == tok_rparen && !as_parameter) return true;
   if (token == tok_rparen) {
     token = next();

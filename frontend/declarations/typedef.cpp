@@ -14,6 +14,7 @@
 #include "frontend/lexer/pragma.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/reference.h"
@@ -31,7 +32,11 @@ namespace {
 bool is_repeated(symbol*& earlier, const locator& name, il_type* type) {
   if (!earlier || earlier->scope_number != scopes.stack[scopes.decl_scope_index].number) return false;
   earlier = underlying_symbol(earlier);                  // using N::S; typedef struct S S;
-  if (is_tag_kind(earlier->kind)) return f_identical_types(earlier->type, type); // typedef struct S { ... } S;
+  if (is_tag_kind(earlier->kind)) {    // typedef struct S { ... } S;
+    const bool is_same = f_identical_types(earlier->type, type);
+    earlier->is_typedef_too |= is_same;
+    return is_same;
+  }
   if (earlier->kind != sk_type) return false;
   bool identical = f_identical_types(earlier->type, type);
   if (!identical && !f_types_are_compatible(earlier->type, type, cf_accept_error | cf_strict_enum)) return false;
@@ -70,7 +75,11 @@ void declare_typedef(decl_parse_state& state, locator& name) {
   }
   refuse_operator_name(name);
   check_inline_and_implicit_int(state, name);
-  symbol* earlier = name.is_error ? nullptr : visible_symbol(name.header);
+  const scope_stack_entry& scope = scopes.stack[scopes.decl_scope_index];
+  symbol* earlier = name.is_error                           ? nullptr
+                    : scope.kind == sck_namespace_extension ? find_namespace_member(scope.assoc_namespace, name.header,
+                                                                                    lookup_state(lo_invisible))
+                                                            : visible_symbol(name.header);
   if (is_repeated(earlier, name, state.declared_type)) {
     state.symbol = earlier;
     record_symbol_declaration(su_declaration, earlier, name.position);

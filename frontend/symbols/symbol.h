@@ -128,6 +128,7 @@ struct symbol {
   bool may_be_value : 1;             // a type for want of anything better: x of A<y>::x, where y is an error
   bool type_may_differ : 1, value_may_differ : 1; // among the instances of the template that declares it
   bool is_instantiated_elsewhere : 1; // "extern template int f<int>();"
+  bool is_typedef_too : 1;           // "typedef struct S { } S;": no variable of this name can hide it
 
   // What the kind needs (set_symbol_kind), to the record's end.
   union {

@@ -111,7 +111,7 @@ bool is_tag(const symbol* s) {
 // int stat(struct stat *);
 bool is_hidden_tag(const symbol& tag, const symbol& other) {
   const symbol* hiding = meant_by(&other);
-  return is_tag(&tag) && !(hiding && (is_type_name_kind(hiding->kind) || hiding->kind == sk_class_template ||
+  return is_tag(&tag) && !meant_by(&tag)->is_typedef_too && !(hiding && (is_type_name_kind(hiding->kind) || hiding->kind == sk_class_template ||
                                       hiding->kind == sk_namespace));
 }
 
@@ -133,11 +133,13 @@ bool check_redeclaration(symbol* existing, symbol* added, bool quiet) {
   return false;
 }
 
-// Reports the first conflict among the symbols of `scope_number` from `s` on.
-bool report_redeclaration(symbol* s, int32_t scope_number, symbol* added, bool quiet) {
+// Reports the first conflict among the symbols of `scope_number` from `s` on. `is_sorted`: they stand together.
+bool report_redeclaration(symbol* s, int32_t scope_number, symbol* added, bool quiet, bool is_sorted = true) {
   uint8_t name_space = symbol_kind_name_space(added->kind);
-  for (; s && s->scope_number == scope_number; s = s->next_homonym) {
-    if (symbol_kind_name_space(s->kind) != name_space || check_redeclaration(s, added, quiet)) continue;
+  for (; s && (s->scope_number == scope_number || !is_sorted); s = s->next_homonym) {
+    if (s->scope_number != scope_number || symbol_kind_name_space(s->kind) != name_space ||
+        check_redeclaration(s, added, quiet))
+      continue;
     if (!quiet) {
       if (is_type_name_kind(s->kind) && is_type_name_kind(added->kind))
         error_at(msg_bad_type_name_redecl, added->position, s);
@@ -221,6 +223,7 @@ void add_symbol_to_header_list(symbol* s, int32_t depth, bool quiet) {
   symbol** place = &header.symbols;    // behind the symbols of scopes nested deeper
   for (int32_t level = scopes.scope_depth; level > depth; --level)
     while (*place && (*place)->scope_number == scopes.stack[level].number) place = &(*place)->next_homonym;
+  if (entry.kind == sck_namespace_extension) report_redeclaration(header.inactive_symbols, entry.number, s, quiet, false);
   if (!report_redeclaration(*place, entry.number, s, quiet) && hidden_local)
     remark_at(msg_decl_hides_entity, s->position, hidden_local);
   if (is_cplusplus() && is_tag(s))                       // the other symbol of this name hides the tag

@@ -75,7 +75,7 @@ bool same_parameters(const template_params& a, const template_params& b) {
 }
 
 bool is_function_or_type(const symbol* s) {
-  return is_type_name_kind(s->kind) || s->kind == sk_routine || s->kind == sk_member_function ||
+  return (is_tag_kind(s->kind) && !s->is_typedef_too) || s->kind == sk_routine || s->kind == sk_member_function ||
          s->kind == sk_overloaded_function || s->kind == sk_function_template;
 }
 

@@ -27,6 +27,11 @@ TEST(RareMessages, Names) {
       {"1:247", "struct A { int x; }; struct B { int x; }; void f(A a) { a.B::x = 1; }"},
       {"1:1025", "struct A { int x; }; int g; void f(A a) { a.::g = 1; }"},
       {"1:40", "int f() { return :: + 1; }"},
+      {"1:101", "typedef struct S { } S; struct T { }; int S, T;"},
+      {"2:101 3:259 4:101 5:101",
+       "namespace N { int a; typedef int b, c; enum { d }; template<class T> struct e; typedef int f; struct g; }\n"
+       "namespace N { typedef int a; }\nnamespace N { typedef char b; }\nnamespace N { typedef int d; }\n"
+       "namespace N { struct e { }; }\nnamespace N { typedef int c, f; struct h { }; int g, h; }"},
       {"1:731 1:731", "namespace N { } namespace M = N; int f() { return N; } int g() { return M + 1; }"},
       {"1:444", "template<class T> struct A { }; int f() { return A + 1; }"},
       {"1:2365", "inline int f(int a, ...) { return __builtin_va_arg_pack_len(); }"},
@@ -221,13 +226,13 @@ TEST(RareMessages, QualifiersAndAttributesInDeclarators) {
 }
 
 TEST(RareMessages, TypesAndValuesInParentheses) {
-  constexpr const char* kClass = "typedef int I; struct T { T(int = 0); int m[9]; T operator()(int); }; T t; int i, *p; ";
+  constexpr const char* kClass = "typedef int I; struct T { T(int = 0); int m[9]; T operator()(int = 0); }; T t; int i, *p; ";
   const auto in_scope = [&](const char* declarations) { return kClass + std::string(declarations); };
   check_programs({
       {"", in_scope("int s = sizeof(I((I)(*p))) + sizeof(I((I)*p)) + sizeof(I((unsigned)(*p))) + sizeof(T().m);").c_str()},
       {"", in_scope("T a(I (*[3])(int)), b(I *[]), c(int (*(I (x), T (y)))(int)), d(I((I))); void f() { a(0); d(0); }").c_str()},
       {"1:56w", in_scope("char check[sizeof(T()) == 1 ? 1 : -1];").c_str()},
-      {"1:119", in_scope("void f() { (T()); (T()).m[0] = 1; (T(i)); (T())(i); }").c_str(), {"--no_warnings"}},
+      {"1:119", in_scope("void f() { (T()); (T()).m[0] = 1; (T(i)); (T())(); (T())(i); }").c_str(), {"--no_warnings"}},
       {"", "typedef int F(int); int f(); void g() { F f; f(1); }"},
       {"1:523 1:523", in_scope("int a[2](i); T b[2](t);").c_str()},
   });
