@@ -442,6 +442,8 @@ class instantiation_directive {
     if (is_elsewhere_ && s->is_explicit_instance) return report_late_extern(s);
     if (is_elsewhere_) {
       s->is_instantiated_elsewhere = true;
+      const bool is_named = is_pragma_ && !with_class && s->kind != sk_static_data_member;
+      if (is_named) s->routine->is_specialization = true;  // inline or not
       return;
     }
     if (s->is_explicit_instance) diag_at(microsoft_warns_or(sev_soft_error), msg_dupl_explicit_instantiation, at_, s);

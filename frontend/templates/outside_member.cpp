@@ -482,6 +482,17 @@ bool read_outside_definition(const symbol* member) {
   return has_definition(member);
 }
 
+bool is_defined_inline(const symbol* member) {
+  for (const way_to_member& way : ways_to(member)) {
+    const auto found = way.from->source->outside_members.find(key_of(member));
+    if (found == way.from->source->outside_members.end()) continue;
+    for (const outside_member& definition : found->second)
+      for (const cached_token* t = definition.tokens.first; t && t->kind != tok_lparen; t = t->next)
+        if (t->kind == tok_inline && leads_along(definition, way.classes)) return true;
+  }
+  return false;
+}
+
 const std::vector<template_params>* headers_of_member_class(const symbol* member_class) {
   if (!instance_around(member_class->parent_class)) return nullptr;
   for (const way_to_member& way : ways_to(member_class)) {

@@ -87,12 +87,18 @@ void need_virtual_functions(const il_type* class_type, const source_position& at
     if (r->is_virtual && r->symbol) need_instance(r->symbol, at);
 }
 
-// With --instantiate=none other sources have the instances, but for inline functions.
-static bool is_wanted(const symbol* s) {
-  if (opt.instantiation_mode != instantiate_none || s->is_explicit_instance) return true;
+// Whoever calls it has it, too.
+static bool is_inline_instance(const symbol* s) {
   if (s->kind == sk_static_data_member) return false;
-  const bool is_inline = s->function_instance ? s->function_instance->of->is_inline : s->routine->is_inline;
-  return is_inline || s->routine->storage_class == sc_static;
+  const bool is_declared_so = s->function_instance ? s->function_instance->of->is_inline : s->routine->is_inline;
+  return is_declared_so || (s->is_class_member && is_defined_inline(s->function_instance ? s->function_instance->of->symbol : s));
+}
+
+// With --instantiate=none, and behind "extern template", other sources have the instances, but for inline functions.
+static bool is_wanted(const symbol* s) {
+  if (s->is_instantiated_elsewhere) return is_inline_instance(s) && !s->routine->is_specialization;
+  if (opt.instantiation_mode != instantiate_none || s->is_explicit_instance) return true;
+  return is_inline_instance(s) || (s->kind != sk_static_data_member && s->routine->storage_class == sc_static);
 }
 
 // f<L>(), where L is a local type and f has no body: no other unit has one for it.
@@ -137,7 +143,7 @@ static void read_function(il_routine* routine) {
 static void instantiate(symbol* s, const source_position& at) {
   error_position = at;
   trace_entity("instantiations", 3, "do_any_needed_instantiations, checking: %nfd", s);
-  if (s->is_instantiated_elsewhere || !is_wanted(s)) return;
+  if (!is_wanted(s)) return;
   trace_entity("instantiations", 3, "instantiate_entity: %nfd", s);
   if (s->kind == sk_static_data_member) {
     if (!read_outside_definition(s) && include_definitions(s)) read_outside_definition(s);

@@ -1,7 +1,8 @@
 // Instances of templates: their virtual functions are there also where nobody wrote the constructor; a template can be
-// an argument. Copies leave out bit fields without a name. Whoever ends an object needs its class.
-// RUN: %run -k k -o "-Wf,--opencl=0 -x vuz++" %s i32[5]:0 | FileCheck %s
-// CHECK: i32[]:3,4,5,12,6
+// an argument. Copies leave out bit fields without a name. Whoever ends an object needs its class. What is
+// instantiated elsewhere is there all the same if it's inline.
+// RUN: %run -k k -o "-Wf,--opencl=0 -x vuz++" %s i32[6]:0 | FileCheck %s
+// CHECK: i32[]:3,4,5,12,6,10
 struct Shape { virtual int sides() const = 0; };
 template <class T> struct Counted : Shape { int sides() const { return T::count; } };
 struct Triangle : Counted<Triangle> { enum { count = 3 }; };
@@ -23,6 +24,17 @@ template <class T> struct Ended {
   ~Ended() { *at = sizeof(T) + 2; }
 };
 void end(Ended<int> *object) { object->~Ended(); }
+template <class T> struct Added {
+  T one(T t) { return t + 1; }
+  T two(T t);
+  template <class U> U three(U u);
+};
+template <class T> inline T four(T t) { return t + 4; }
+extern template struct Added<int>;
+extern template int four(int);
+extern template int Added<int>::three(int);
+template <class T> inline T Added<T>::two(T t) { return t + 2; }
+template <class T> template <class U> inline U Added<T>::three(U u) { return u + 3; }
 extern "C" void k(int *out) {
   Triangle t;
   Square s;
@@ -34,4 +46,6 @@ extern "C" void k(int *out) {
   out[3] = to.part.n + to.a + to.b;
   int *last = out + 4;
   end((Ended<int> *)&last);
+  Added<int> added;
+  out[5] = four(added.three(added.two(added.one(0))));
 }
