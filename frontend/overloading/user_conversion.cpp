@@ -72,7 +72,7 @@ class conversion_search {
       way w{constructor, {}, {}, made_from};
       w.given.level = ml_exact;
       if (takes_anything) w.taken.level = ml_ellipsis;
-      else determine_arg_match_level(op_, first->type, w.taken, converts_argument_ ? co_initialization : co_nested);
+      else determine_arg_match_level(op_, first->type, w.taken, occasion_of_argument());
       consider(w);
     }
   }
@@ -100,10 +100,12 @@ class conversion_search {
   }
 
  private:
+  conversion_occasion occasion_of_argument() const { return converts_argument_ ? co_initialization : co_nested; }
+
   symbol* instance_for_operand(symbol* constructor) const {
     arg_operand_list argument{};
     append_arg_operand(op_, argument);
-    symbol* instance = function_instance_for_call(constructor, argument);
+    symbol* instance = function_instance_for_call(constructor, argument, occasion_of_argument());
     free_arg_operand_list(argument);
     return instance;
   }

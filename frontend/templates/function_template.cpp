@@ -507,6 +507,7 @@ void define_function_instance(il_routine* routine, function_declaration& f, text
 
 namespace {
 
+struct given_arguments { const arg_operand_list& list; conversion_occasion occasion; };
 struct wanted_result { il_type* type; };
 struct nothing_more {};
 
@@ -522,12 +523,13 @@ class call_deduction {
     }
   }
 
-  bool deduce_from(const arg_operand_list& arguments) {
+  bool deduce_from(const given_arguments& arguments) {
+    occasion_ = arguments.occasion;
     if (too_many_ || !explicit_args_fit()) return false;
     const il_routine_type_supplement& pattern = *of_.pattern->routine_supplement;
     const il_param_type* param = pattern.param_types;
     size_t pack_size = 0;
-    for (const arg_operand* a = arguments.first; a; a = a->next) {
+    for (const arg_operand* a = arguments.list.first; a; a = a->next) {
       while (param && param->is_pack && param->next && pack_size == given_elements(param->type)) {
         param = param->next;             // f(A..., int): only what is given explicitly
         pack_size = 0;
@@ -672,11 +674,10 @@ class call_deduction {
   }
 
   // The call's conversions decide. But what no instance takes asks for none: its type may be an error.
-  static bool may_convert(const operand& op, il_type* type) {
-    if (is_reference_type(type) || is_class_type(type) || is_class_type(op.type) || is_template_dependent_type(type))
-      return true;
+  bool may_convert(const operand& op, il_type* type) const {
+    if (is_template_dependent_type(type)) return true;
     arg_match match;
-    determine_arg_match_level(op, type, match);
+    determine_arg_match_level(op, type, match, occasion_);
     return match.level != ml_none;
   }
 
@@ -796,6 +797,7 @@ class call_deduction {
   template_symbol_supplement& of_;
   deduced_args deduced_;
   size_t explicit_count_ = 0;
+  conversion_occasion occasion_ = co_initialization;
   bool too_many_ = false;
 };
 
@@ -810,8 +812,9 @@ template <class From> symbol* instance_for(symbol* function_template, const From
 
 } // namespace
 
-symbol* function_instance_for_call(symbol* function_template, const arg_operand_list& arguments) {
-  return instance_for(function_template, arguments);
+symbol* function_instance_for_call(symbol* function_template, const arg_operand_list& arguments,
+                                   conversion_occasion occasion) {
+  return instance_for(function_template, given_arguments{arguments, occasion});
 }
 symbol* function_instance_of_type(symbol* function_template, il_type* type) {
   return instance_for(function_template, type);

@@ -1,6 +1,7 @@
 // Function templates and their instances.
 #pragma once
 #include "frontend/declarations/decl_state.h"
+#include "frontend/operands/conversion_test.h"
 #include "frontend/operands/operand.h"
 #include "frontend/templates/template_info.h"
 
@@ -16,8 +17,9 @@ symbol* function_instance(symbol* function_template, template_args args);
 
 bool declares_function_instance();     // is its declaration being read?
 
-// The function that a call means, for an object of this class (null: none) or a function of this type. Null: none.
-symbol* function_instance_for_call(symbol* function_template, const arg_operand_list& arguments);
+// The function that a call means, or a function of this type. Null: none. `occasion`: may classes convert the arguments?
+symbol* function_instance_for_call(symbol* function_template, const arg_operand_list& arguments,
+                                   conversion_occasion occasion = co_initialization);
 symbol* function_instance_of_type(symbol* function_template, il_type* type);
 symbol* conversion_instance(symbol* function_template, il_type* type);   // operator T(), for what T is to be
 

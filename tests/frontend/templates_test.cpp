@@ -737,7 +737,9 @@ TEST(Templates, MembersDefinedOutside) {
        ""},
       // What can't take the arguments isn't asked for its result.
       {R"(template <class T> struct R { typedef typename T::type type; }; struct S { } s;
-          template <class T> typename R<T>::type f(void *, T); template <class T> int f(int, T); int i = f(1, s);)",
+          template <class T> typename R<T>::type f(void *, T); template <class T> int f(int, T); int i = f(1, s);
+          template <class T> typename R<T>::type g(const S &, T); template <class T> int g(int, T); int j = g(1, s);
+          template <class T> typename R<T>::type h(int &, T); template <class T> int h(S, T); int k = h(s, s);)",
        ""},
       // Outside, parameters have the names that the headers give them, and no others.
       {R"(template <class T> struct A { T f(T); struct B; template <class U> U g(U *); }; typedef short T;
