@@ -99,12 +99,10 @@ symbol* enter_member_function(const open_class& in, il_type* type, locator& name
   message_id m = msg_bad_member_redecl;
   symbol* same = nullptr;
   const bool is_function = is_function_kind(underlying_symbol(known)->kind);
-  if (!is_function) {
-    error_at(msg_id_already_declared, name.position, name.header->name);
-  } else if ((same = redeclared_function(known, type, name)) && same->kind == sk_projection) {
+  if (!is_function) error_at(msg_id_already_declared, name.position, name.header->name);
+  while (is_function && (same = redeclared_function(known, type, name)) && same->kind == sk_projection) {
     remove_from_overload_set(same, known);
     if (same == known) return enter_symbol(sk_member_function, name, scopes.scope_depth, true);
-    same = nullptr;
   }
   if (same) report_repeated_member(name.position, same);
   else if (is_function && signature_is_known(type, name.is_conversion_name) && !overload_distinguishable(known, type, false, m))

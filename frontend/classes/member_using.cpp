@@ -87,8 +87,9 @@ class using_scanner {
   static bool may_stand_beside(const symbol* known, const symbol* target) {
     if (!known) return true;
     const symbol* other = underlying_symbol(const_cast<symbol*>(known));
+    const auto may_hide = [](const symbol* s) { return !is_type_name_kind(s->kind); };
     return other == target || (is_function_kind(other->kind) && is_function_kind(target->kind)) ||
-           is_type_name_kind(other->kind) != is_type_name_kind(target->kind);
+           (is_tag_kind(other->kind) && may_hide(target)) || (is_tag_kind(target->kind) && may_hide(other));
   }
 
   // One entity. `named`: as the base has it, perhaps by a declaration like this one.
@@ -97,8 +98,7 @@ class using_scanner {
     if ((is_repeated_ = is_repeated(target))) return;
     symbol* same = target->kind == sk_member_function && known && is_function_kind(underlying_symbol(known)->kind)
                        ? function_with_params(known, target->routine->type) : nullptr;
-    if (same && same->kind == sk_projection)
-      return error_here(msg_using_decl_conflict, target, underlying_symbol(same));
+    if (same && same->kind == sk_projection) same = nullptr;             // of another base: calls tell
     if (!same && target->kind == sk_function_template && known)
       same = same_function_template(known, target->template_supplement->params, target->template_supplement->pattern, false);
     if (same) return;                                    // the class's own hides it

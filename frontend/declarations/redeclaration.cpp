@@ -89,6 +89,8 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
   symbol* found = !declared || is_brought_in ? declared : underlying_symbol(declared);
   bool is_declared_here = found && (name.is_qualified || found->scope_number == scopes.stack[result.depth].number);
   if (is_declared_here && !is_tag_kind(underlying_symbol(found)->kind)) result.earlier = found;
+  if (!in_file && is_declared_here && found->kind == sk_variable && found->variable->storage_class != sc_extern)
+    error_at(msg_id_already_declared, name.position, name.header->name); // int x; extern int x;
   const bool is_in_namespace = in_file && scope.assoc_namespace;        // f and N::f have nothing to do with each other
   symbol* earlier = !is_in_namespace || is_declared_here ? linked_symbol(name, result.earlier, routine_type) : nullptr;
   if (earlier && is_routine) {
@@ -105,7 +107,8 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
   if (!in_file && is_cplusplus()) {    // it's a member of the namespace, which has other things, too
     const il_namespace* space = scopes.stack[scopes.namespace_scope_index].assoc_namespace;
     const symbol* other = find_namespace_member(space, name.header, lookup_state(0));
-    if (other && (other->kind == sk_namespace || other->kind == sk_class_template))
+    if (other && (other->kind == sk_namespace || other->kind == sk_class_template ||
+                  (other->kind == sk_function_template && !is_routine)))
       error_at(msg_not_compatible_with_previous_decl, name.position, other);
   }
   if (trace.debug_level >= 3 && earlier) fprintf(diag.debug_output_file, "linked symbol: %s\n", earlier->header->name);

@@ -75,7 +75,9 @@ bool is_declared_around(symbol* s, int32_t depth) {
   if (std::any_of(scopes.stack.begin(), own, is_its_scope)) return true;
   if (s->is_class_member) return false;                    // of a base
   if (!is_namespace_kind(own->kind)) return true;
-  const il_namespace* space = enclosing_namespace_of_class(underlying_symbol(s)->type);
+  const symbol* named = underlying_symbol(s);
+  const il_namespace* space =
+      named->kind == sk_class_template ? named->parent_namespace : enclosing_namespace_of_class(named->type);
   while (space && space != own->assoc_namespace) space = space->symbol->parent_namespace;        // N uses one of its own
   return space != own->assoc_namespace;
 }
@@ -296,6 +298,7 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
       tag.name = error_locator();
       return nullptr;
     }
+    if (nearest && tag.is_friend && !found && is_declared_around(nearest, scope_of_named_class())) nearest = nullptr;
     if (nearest) nearest = underlying_symbol(nearest);
   }
   const symbol* other = nearest && nearest->kind == sk_type && !is_error_type(nearest->type) ? nearest : nullptr;

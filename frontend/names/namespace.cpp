@@ -238,7 +238,7 @@ void add_function(const locator& name, symbol* added, symbol*& known) {
   for (symbol* s = known && known->kind == sk_overloaded_function ? known->overloads : known; s; s = s->next_in_scope) {
     symbol* other = underlying_symbol(s);
     if (is_same_entity(other, added)) return;
-    if (is_same_function(other, underlying_symbol(added)))
+    if (s == other && is_same_function(other, underlying_symbol(added)))     // two that are brought here: calls tell
       return error_at(msg_using_decl_conflict, name.position, underlying_symbol(added), other);
     if (!s->is_overload_member) break;
   }

@@ -232,6 +232,8 @@ class name_reader {
     }
     if (!named) return nullptr;
     const source_position at = lex.curr_token_position;
+    if (component.symbol->is_ambiguous && underlying_symbol(component.symbol)->kind == sk_class_template)
+      error_here(msg_ambiguous_name, component.symbol);
     get_token();
     symbol* s = scan_template_id(named, at, template_parameter(component.symbol));
     keep_naming_class(component.symbol, s);

@@ -74,8 +74,9 @@ bool same_parameters(const template_params& a, const template_params& b) {
   return true;
 }
 
-bool is_function_or_type(const symbol* s) {
-  return (is_tag_kind(s->kind) && !s->is_typedef_too) || s->kind == sk_routine || s->kind == sk_member_function ||
+bool is_function_or_tag(const symbol* s) {
+  return (is_tag_kind(s->kind) && !s->is_typedef_too) || names_own_class(s) || names_unknown_type(s) ||
+         s->kind == sk_routine || s->kind == sk_member_function ||
          s->kind == sk_overloaded_function || s->kind == sk_function_template;
 }
 
@@ -125,7 +126,7 @@ class function_template_declarer {
       error_at(msg_function_template_named_main, f_.name.position);
     symbol* known = known_functions();
     if (known && f_.name.is_qualified) known = underlying_symbol(known);           // else it stands beside those that "using" brought
-    if (known && !is_function_or_type(underlying_symbol(known)))
+    if (known && !is_function_or_tag(underlying_symbol(known)))
       return error_at(msg_not_compatible_with_previous_decl, f_.name.position, underlying_symbol(known));
     symbol* s = known ? find_declared(known, type) : nullptr;
     const bool is_new = !s;

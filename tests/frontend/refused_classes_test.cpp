@@ -334,6 +334,19 @@ TEST(RefusedClasses, EachLine) {
           void s1() { typedef struct A A; struct A a; { typedef H A; struct A h; typedef H U[1]; U u; U(); } })",
        "1:70 2:286 3:174 4:174 5:280 6:991 6:774 7:1001 7:499 7:259 8:737 9:70 10:65 11:1025 12:452 13:337 14:315 15:337 "
        "16:779 17:413 18:956 18:250 19:741 20:101 21:350 22:1204 22:119", {"--no_warnings"}},
+      // Functions of one type that "using" brings from two places, types beside them, and names that blocks share.
+      {R"(namespace N { void f(); template<class X> void g(X); } namespace M { void f(); void f(int); template<class X> void g(X); } using N::f; using M::f; using N::g; using M::g; void h() { f(1); }
+          void i() { f(); }
+          void j() { g(1); }
+          struct B { void f(); typedef int T; template<class X> struct V { }; }; struct C { void f(); void f(int); struct V { }; }; struct S : B, C { using B::f; using C::f; using C::V; using B::V; }; struct D : B, C { using B::f; using C::f; void f(); }; void k(S s, D d) { s.f(1); d.f(); }
+          void l(S s) { s.f(); }
+          struct E : B { int T; using B::T; };
+          struct F : B { template<class X> void T(X); using B::T; };
+          typedef int U; template<class X> void U(X);
+          void m() { int x; extern int x; }
+          namespace O { template<class X> struct V { }; } using namespace O; template<class X> struct V { }; void n() { V<int> v; }
+          typedef int W; template<class X> struct Y { }; namespace P { struct A { friend class W; friend class Y; }; class W { }; class Y { }; })",
+       "2:311 3:311 5:311 6:101 7:101 8:150 9:101 10:269", {"--no_warnings"}},
       // Names that mean two things, or that something else has already.
       {R"(namespace N { template<class T> struct A { }; typedef int C; } struct A { }; struct C { }; namespace M { using namespace N; struct C *c; }
           using namespace N; struct A a;
