@@ -57,6 +57,8 @@ class base_scanner {
     if (is_shown) db_base_class_list(class_);
   }
 
+  std::vector<named_base> names;
+
  private:
   struct specifier { access_kind access; bool has_access, is_virtual; source_position position; };
 
@@ -105,6 +107,7 @@ class base_scanner {
       record_symbol_reference(su_reference, found, lex.curr_token_position, false);
       if (!s.has_access) remark_here(msg_access_not_specified, s.access == ak_private ? "private" : "public");
       if (may_be_base(found->type)) add_direct(found->type, s);
+      names.push_back({name.symbol, name.position});
     }
     get_token();
   }
@@ -396,9 +399,11 @@ bool is_com_interface(const il_type* class_type) {
 
 } // namespace
 
-void scan_base_specifiers(il_type* class_type) {
+std::vector<named_base> scan_base_specifiers(il_type* class_type) {
   traced t(3, "scan_base_specifier_list");
-  base_scanner(class_type).scan();
+  base_scanner scanner(class_type);
+  scanner.scan();
+  return std::move(scanner.names);
 }
 
 void recognise_com_interface(il_type* class_type) {

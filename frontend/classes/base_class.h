@@ -5,12 +5,17 @@
 //
 // A base that brings others stands behind them.
 #pragma once
+#include <vector>
+
 #include "frontend/il/entity.h"
 #include "frontend/il/type.h"
 
 namespace fe {
 
-void scan_base_specifiers(il_type* class_type);          // from ":" to what should be the "{" of the class
+// From ":" to what should be the "{" of the class. struct D : A::B, A { }: a member of D may use B, so D as a whole tells
+// who may be named.
+struct named_base { const symbol* named; source_position at; };
+std::vector<named_base> scan_base_specifiers(il_type* class_type);
 
 // Microsoft's IUnknown and IDispatch, and structures that derive from these alone.
 // A member other than a function ends it.

@@ -37,6 +37,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
+#include "frontend/names/access.h"
 #include "frontend/names/namespace.h"
 #include "frontend/nesting.h"
 #include "frontend/opencl/opencl_type.h"
@@ -687,7 +688,8 @@ bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
   traced t(3, "scan_class_definition");
   nesting_level guard;
   if (!class_type->pack_alignment) class_type->pack_alignment = effective_pack_alignment();
-  if (lex.curr_token == tok_colon) scan_base_specifiers(class_type);
+  std::vector<named_base> bases;
+  if (lex.curr_token == tok_colon) bases = scan_base_specifiers(class_type);
   recognise_com_interface(class_type);
   if (lex.curr_token != tok_lbrace) {
     error_here_and_flush_tokens(msg_missing_class_definition);
@@ -699,6 +701,7 @@ bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
   opening.type = class_type;
   class_type->class_supplement->class_scope = push_scope(opening);
   enter_own_name(class_type);
+  for (const named_base& base : bases) check_type_access(base.named, base.at);
   push_stop_token_set();
   get_token();
   ++stop_count(tok_rbrace);

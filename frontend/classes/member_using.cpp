@@ -88,13 +88,13 @@ class using_scanner {
     if (!known) return true;
     const symbol* other = underlying_symbol(const_cast<symbol*>(known));
     const auto may_hide = [](const symbol* s) { return !is_type_name_kind(s->kind); };
-    return other == target || (is_function_kind(other->kind) && is_function_kind(target->kind)) ||
+    return other == target || names_unknown_type(other) || (is_function_kind(other->kind) && is_function_kind(target->kind)) ||
            (is_tag_kind(other->kind) && may_hide(target)) || (is_tag_kind(target->kind) && may_hide(other));
   }
 
   // One entity. `named`: as the base has it, perhaps by a declaration like this one.
   void add(symbol* named, symbol* target, symbol*& known) {
-    check_member_access(named, nullptr, name_.position);
+    check_used_member_access(named, name_.position);
     if ((is_repeated_ = is_repeated(target))) return;
     symbol* same = target->kind == sk_member_function && known && is_function_kind(underlying_symbol(known)->kind)
                        ? function_with_params(known, target->routine->type) : nullptr;

@@ -27,6 +27,7 @@
 #include "frontend/il/region.h"
 #include "frontend/il/source_file.h"
 #include "frontend/lexer/token.h"
+#include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
@@ -320,6 +321,7 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
     return nullptr;
   }
   if (!tag.name.is_qualified) report_nested_type(found, tag.name.position);
+  else if (!tag.has_body && !tag.stands_alone && tag.name.symbol) check_type_access(tag.name.symbol, tag.name.position);
   if (names_own_class(found)) found = skip_typerefs(found->type)->symbol;
   if (names_unknown_type(found)) {
     if (!tag.has_body) return found;

@@ -258,6 +258,10 @@ void check_member_access(const symbol* named, const il_type* object, const sourc
   check_access(named, member, get_symbol_access(named), object, at, refusal);
 }
 
+void check_used_member_access(const symbol* named, const source_position& at) {
+  check_access(named, underlying_symbol(const_cast<symbol*>(named)), get_symbol_access(named), nullptr, at, message_id(0));
+}
+
 void check_function_access(const symbol* named, const symbol* function, const il_type* object,
                            const source_position& at) {
   if (!function->is_class_member) return;                // the arguments have found it

@@ -15,6 +15,8 @@ namespace fe {
 // null: none, or `this`. Reports what isn't allowed here, by `refusal` where that says more.
 void check_member_access(const symbol* named, const il_type* object, const source_position& at,
                          message_id refusal = message_id(0));
+// The same of what a using-declaration brings: also of a template, which calls don't need.
+void check_used_member_access(const symbol* named, const source_position& at);
 // The same of the one function that is meant of those that have the name.
 void check_function_access(const symbol* named, const symbol* function, const il_type* object,
                            const source_position& at);

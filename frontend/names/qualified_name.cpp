@@ -121,6 +121,18 @@ void keep_naming_class(const symbol* found, symbol* made) {
     made->parent_class = found->parent_class;
 }
 
+// And D::T<int> behind `using B::T;` in D.
+symbol* named_through(const symbol* found, symbol* made) {
+  if (!made || !is_tag_kind(made->kind) || found->kind != sk_projection || !found->is_using_decl) return made;
+  symbol* s = alloc_symbol(sk_projection, made->header, found->position);
+  s->is_class_member = s->is_using_decl = true;
+  s->parent_class = found->parent_class;
+  s->projection_access = found->projection_access;
+  s->projection->projected = made;
+  s->projection->base = found->projection->base;
+  return s;
+}
+
 enum named_thing : uint8_t {
   nt_any,
   nt_base,
@@ -246,7 +258,7 @@ class name_reader {
 
   void take_template_id(const locator& component, symbol* made) {
     name_.header = component.header ? component.header : made->header;
-    name_.symbol = made;
+    name_.symbol = component.symbol ? named_through(component.symbol, made) : made;
     name_.is_bare_template_id = !name_.is_qualified;
     if (!name_.is_qualified) name_.qualifier_namespace = made->is_class_member ? nullptr : made->parent_namespace;
     name_.is_qualified = name_.has_template_args = true;

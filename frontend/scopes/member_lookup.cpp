@@ -12,9 +12,10 @@ namespace fe {
 access_kind get_symbol_access(const symbol* s) {
   if (s->kind == sk_projection) return s->projection_access;
   if (s->kind == sk_overloaded_function) return get_symbol_access(s->overloads);
+  if (s->kind == sk_function_template || s->kind == sk_class_template) return access_of_template(s);
   if (names_own_class(s)) return ak_public;              // in the class itself, whatever the one around it says
   const source_corresp* entity = symbol_il_source_corresp(s);
-  return entity ? entity->access : ak_public;            // a template has none
+  return entity ? entity->access : ak_public;
 }
 
 namespace {

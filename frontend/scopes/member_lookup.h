@@ -51,6 +51,7 @@ inline bool is_behind(const symbol* s, const source_position& last) {
 }
 
 bool template_takes_objects(const symbol* member_template);            // (templates/) it's no static function's
+access_kind access_of_template(const symbol* member_template);         // (templates/)
 // (classes/) S::operator= of a class that is copied bit by bit: nobody asks for it but by name. Null: there is none.
 symbol* declare_named_assignment(il_type* class_type);
 

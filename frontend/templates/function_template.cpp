@@ -427,6 +427,8 @@ symbol* make_instance(template_symbol_supplement& of, template_args args) {
 
 bool declares_function_instance() { return templates.function_being_declared; }
 
+access_kind access_of_template(const symbol* member_template) { return member_template->template_supplement->access; }
+
 bool template_takes_objects(const symbol* member_template) { return !member_template->template_supplement->is_static; }
 
 symbol* function_instance(symbol* function_template, template_args args) {

@@ -15,6 +15,7 @@
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/table_use.h"
+#include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/nesting.h"
 #include "frontend/operands/conversion.h"
@@ -310,7 +311,10 @@ class argument_scanner {
     if ((arg->assoc_template = scan_unknown_template())) return arg;
     const symbol* s = scan_template_name();
     const bool is_template = s && s->kind == sk_class_template;
-    if (is_template) arg->assoc_template = s->template_supplement->entity;
+    if (is_template) {
+      arg->assoc_template = s->template_supplement->entity;
+      check_type_access(visible_declaration(lex.curr_token_locator), lex.curr_token_position);
+    }
     if (!is_template || (param && !takes_template(*of_, *param, *arg, args_.first))) {
       const symbol* type = curr_token_type_symbol();       // an error: A<T>::template x, and nobody knows T yet
       if (is_template) error_here(msg_not_compatible_with_previous_decl, s);

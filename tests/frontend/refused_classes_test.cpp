@@ -347,6 +347,18 @@ TEST(RefusedClasses, EachLine) {
           namespace O { template<class X> struct V { }; } using namespace O; template<class X> struct V { }; void n() { V<int> v; }
           typedef int W; template<class X> struct Y { }; namespace P { struct A { friend class W; friend class Y; }; class W { }; class Y { }; })",
        "2:311 3:311 5:311 6:101 7:101 8:150 9:101 10:269", {"--no_warnings"}},
+      // What a class keeps to itself, whatever names it. A class may name what its bases let it.
+      {R"(class A { struct B { }; enum E { }; template<class T> struct C { }; template<class T> static void f(T); protected: struct D { }; template<class T> struct G { }; public: struct H { }; };
+          struct A::B *b;
+          enum A::E e;
+          struct I : A::B { };
+          struct J : A::D, A { };
+          struct K : A::C<int> { };
+          template<template<class> class T> struct L { }; L<A::C> l;
+          struct M : A { using A::G; using A::f; };
+          M::G<int> m; M::H n; struct N : M::G<char> { };
+          template<class T> struct P { void k(); }; struct Q { void k(int); }; template<class T> struct R : P<T>, Q { using P<T>::k; using Q::k; }; void s(R<int> r) { r.k(); r.k(1); })",
+       "2:268 3:268 4:268 6:268 7:268 8:268", {"--no_warnings"}},
       // Names that mean two things, or that something else has already.
       {R"(namespace N { template<class T> struct A { }; typedef int C; } struct A { }; struct C { }; namespace M { using namespace N; struct C *c; }
           using namespace N; struct A a;
