@@ -359,8 +359,14 @@ void forget_member_pointers(il_type* type) {
       forget_member_pointers(derived->type);             // the others are in lists
 }
 
-// typedef A<&f> unused; in a function: the typedef stays, and f may go. So may the bases of A.
-void forget_arguments_and_bases(il_type* type) {
+// typedef A<&f>::type unused; in a function: the typedef stays, and f may go. So may A, and its bases.
+void forget_surroundings(il_type* type) {
+  const il_scope* around = type->parent_scope;
+  if (around && around->kind == sck_class && !is_marked_as_needed(around->assoc_type)) {
+    type->parent_scope = nullptr;
+    for (il_constant* c = type->kind == tk_integer && type->is_enum ? type->enumerators : nullptr; c; c = c->next)
+      c->parent_scope = nullptr;
+  }
   if (!is_class_kind(type->kind)) return;
   type->class_supplement->template_args = nullptr;
   type->class_supplement->base_classes = type->class_supplement->primary_base = nullptr;
@@ -408,7 +414,7 @@ void remove_unneeded_entities(il_scope* file_scope) {
     for (il_routine* routine = scope->routines; routine; routine = routine->next) forget_unneeded_copies(routine);
     keep_needed(scope->variables, "variable", iek_variable, [](il_variable*) {});
     keep_needed(scope->routines, "routine", iek_routine, undefine_routine);
-    keep_needed(scope->types, "type", iek_type, forget_arguments_and_bases);
+    keep_needed(scope->types, "type", iek_type, forget_surroundings);
     if (scope->kind == sck_class && is_cplusplus())        // local ones are in no list that is visited
       forget_unneeded_friends(scope->assoc_type);
     for (il_type* type = scope->types; type && is_cplusplus(); type = type->next)

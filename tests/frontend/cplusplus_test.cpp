@@ -310,6 +310,10 @@ TEST(CPlusPlus, WhatNobodyUses) {
        "struct W : B { R<L> r; virtual void f(); W(); }; void W::f() { }", "1:396"},
       {"struct S { S(); ~S(); }; int f(const S &); void g(S s = S(), int = f(S())); struct T { T(S = S()); };", "",
        {"--no_code_gen"}},
+      // Local names keep the types that they have, not the classes around these.
+      {R"(template <class T> struct A { typedef T t; enum E { a }; struct B { typedef E *u; }; };
+          template <class T> void f(T) { typedef typename A<T>::t t; } void g() { f(1); typedef A<char>::E e; typedef A<char>::B b; })", "",
+       {"--no_code_gen"}},
   };
   for (Case& c : cases) c.options.insert(c.options.end(), {"--opencl=0", "--c++"});
   check(cases);
