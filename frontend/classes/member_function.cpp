@@ -232,6 +232,8 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   if (!state.type_is_from_declarator && body_follows(state))
     error_at(msg_function_type_must_come_from_declarator, name.position);
   if (!state.type_is_from_declarator) state.declared_type = make_routine_type_copy(state.declared_type, false);
+  if (state.written_storage_class != sc_unspecified && state.written_storage_class != sc_static && !opt.microsoft_mode)
+    error_at(msg_bad_member_storage_class, state.storage_class_position);
   if (state.special_kind && state.written_storage_class == sc_static) {
     error_at(msg_static_not_allowed, state.storage_class_position);
     state.written_storage_class = sc_unspecified;

@@ -59,8 +59,19 @@ void dump_initialization(const il_variable* variable) {
 
 } // namespace
 
+// Are there parts that nobody gives a value? Not in struct A { struct { } e; int : 3; }.
+static bool has_values(const il_type* class_type) {
+  for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
+    if (base->is_direct && has_values(skip_typerefs(base->type))) return true;
+  for (il_field* field = skip_unnamed_fields(class_type->first_field); field; field = skip_unnamed_fields(field->next)) {
+    const il_type* type = skip_typerefs(innermost_array_element_type(field->type));
+    if (!is_class_kind(type->kind) || has_values(type)) return true;
+  }
+  return false;
+}
+
 bool has_lasting_member(const il_type* class_type, bool counts_const) {
-  if (class_type->has_const_member && counts_const) return true;
+  counts_const &= class_type->has_const_member;
   if (is_cplusplus())
     for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
       if (base->is_direct && !constructed_class(base->type) &&
@@ -68,7 +79,10 @@ bool has_lasting_member(const il_type* class_type, bool counts_const) {
         return true;
   for (const il_field* field = class_type->first_field; field; field = field->next) {
     const il_type* type = skip_typerefs(innermost_array_element_type(field->type));
-    if (is_reference_type(type) || (is_class_kind(type->kind) && has_lasting_member(type, counts_const))) return true;
+    const bool is_class = is_class_kind(type->kind), is_const = type_qualifiers(field->type, false) & tq_const;
+    if (is_reference_type(type) || (counts_const && is_const && (!is_class || has_values(type))) ||
+        (is_class && has_lasting_member(type, counts_const)))
+      return true;
   }
   return false;
 }
@@ -125,17 +139,6 @@ void initializer(decl_parse_state& state, const source_position& position, bool 
   if (scopes.top().kind != sck_condition) add_statement_at_stmt_pos(stmk_init, position)->dynamic_init = init;
   note_initialization(variable);
   dump_initialization(variable);
-}
-
-// Are there parts that nobody gives a value? Not in struct A { struct { } e; int : 3; }.
-static bool has_values(const il_type* class_type) {
-  for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
-    if (base->is_direct && has_values(skip_typerefs(base->type))) return true;
-  for (il_field* field = skip_unnamed_fields(class_type->first_field); field; field = skip_unnamed_fields(field->next)) {
-    const il_type* type = skip_typerefs(innermost_array_element_type(field->type));
-    if (!is_class_kind(type->kind) || has_values(type)) return true;
-  }
-  return false;
 }
 
 // What can't get a value later. A class with constructors sees to it itself.

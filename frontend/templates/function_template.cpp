@@ -88,6 +88,7 @@ class function_template_declarer {
   void declare() {
     const scope_stack_entry& scope = scopes.stack[scopes.decl_scope_index];
     in_class_ = scope.kind == sck_class ? scope.assoc_type : nullptr;
+    bool is_initialized = false;         // "= 0", as for data
     {
       pattern_reading pattern(params_);
       token_replay replay(tokens_);
@@ -95,6 +96,7 @@ class function_template_declarer {
       if (default_follows()) error_at(msg_defaulted_function_template, f_.name.position);
       else if (lex.curr_token == tok_assign && next_token() == tok_int_constant && in_class_)
         error_at(msg_pure_member_template, f_.name.position);
+      else if (lex.curr_token == tok_assign && next_token() != tok_delete) is_initialized = !in_class_;
       else if (lex.curr_token == tok_comma) error_here(msg_exp_semicolon);         // one header, one declaration
       free_param_ids(f_.params);
     }
@@ -104,6 +106,10 @@ class function_template_declarer {
       else if (opt.microsoft_mode) warning_at(msg_explicit_template_args_ignored, f_.name.position);
       else return soft_error_at(msg_explicit_template_args_not_allowed, f_.name.position);
     }
+    const storage_class storage = f_.state.written_storage_class;
+    if (storage == sc_typedef) return error_at(msg_typedef_not_allowed, f_.state.storage_class_position);
+    if (storage == sc_auto || storage == sc_register || (storage == sc_extern && in_class_))
+      error_at(in_class_ ? msg_bad_member_storage_class : msg_bad_template_storage_class, f_.state.storage_class_position);
     if (f_.state.is_virtual) error_at(msg_virtual_function_template, f_.name.position);
     if (f_.state.special_kind == sfk_destructor) return error_at(msg_bad_destructor_decl, f_.name.position);
     if (f_.state.is_kernel) error_at(msg_decl_modifiers_invalid_for_this_decl, f_.name.position, "kernel");
@@ -143,6 +149,7 @@ class function_template_declarer {
     symbol* brought_in = may_conflict ? same_function_template(known, params_, type, true) : nullptr;
     if (is_new) s = enter(known, type);
     if (brought_in) error_at(msg_conflict_with_using_decl, f_.name.position, s, underlying_symbol(brought_in));
+    if (is_initialized) error_at(msg_cannot_initialize, f_.name.position, s);
     record_symbol_declaration(su_declaration, s, f_.name.position);
     template_symbol_supplement& of = *s->template_supplement;
     of.is_inline |= f_.state.is_inline || (in_class_ && f_.is_definition);
@@ -271,7 +278,7 @@ class function_template_declarer {
 
   symbol* enter(symbol* known, il_type* type) {
     if (known && is_type_name_kind(underlying_symbol(known)->kind)) known = nullptr;
-    if (symbol* hidden = class_ && known ? same_function_template(known, params_, type, true) : nullptr) {
+    while (symbol* hidden = class_ && known ? same_function_template(known, params_, type, true) : nullptr) {
       remove_from_overload_set(hidden, known);
       if (hidden == known) known = nullptr;
     }

@@ -359,6 +359,15 @@ TEST(RefusedClasses, EachLine) {
           M::G<int> m; M::H n; struct N : M::G<char> { };
           template<class T> struct P { void k(); }; struct Q { void k(int); }; template<class T> struct R : P<T>, Q { using P<T>::k; using Q::k; }; void s(R<int> r) { r.k(); r.k(1); })",
        "2:268 3:268 4:268 6:268 7:268 8:268", {"--no_warnings"}},
+      // Storage classes and values that functions can't have, and constant parts without a value.
+      {R"(struct A { extern int f(); template<class T> static int g(T); };
+          struct B { template<class T> extern int f(T); };
+          template<class T> typedef int C(T);
+          template<class T> int d(T) = 0;
+          struct E { }; struct F { const E e; }; struct G : F { G() { } }; struct H { const E e[2]; const int i; }; struct I : H {
+            I() { } };
+          struct J { template<class T> void f(T); }; struct K { template<class T> void f(T); }; struct L : J, K { using J::f; using K::f; template<class T> void f(T) { } }; void m(L l) { l.f(1); })",
+       "1:331 2:331 3:938 4:147 6:813", {"--no_warnings"}},
       // Names that mean two things, or that something else has already.
       {R"(namespace N { template<class T> struct A { }; typedef int C; } struct A { }; struct C { }; namespace M { using namespace N; struct C *c; }
           using namespace N; struct A a;
