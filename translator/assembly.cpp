@@ -18,7 +18,8 @@ using namespace fe;
 
 namespace {
 
-// The text, with "$" for "%": "%k[by]" becomes "${2:k}".
+// The text, with "$" for "%": "%k[by]" becomes "${2:k}". Of "{a|b}" a is for AT&T's syntax, and b for Intel's;
+// "%{" is a brace.
 std::string templateOf(const il_asm_entry* entry) {
   const std::string text(entry->text->string_text, strnlen(entry->text->string_text, entry->text->string_length));
   std::string result;
@@ -26,11 +27,15 @@ std::string templateOf(const il_asm_entry* entry) {
     if (text[i] == '$') {
       result += "$$";
     } else if (text[i] != '%' || !entry->is_extended) {
-      result += text[i];
+      const bool may_choose = entry->is_extended;
+      if (may_choose && text[i] == '{') result += "$(";
+      else if (may_choose && text[i] == '|') result += "$|";
+      else if (may_choose && text[i] == '}') result += "$)";
+      else result += text[i];
     } else if (++i == text.size()) {
       break;
-    } else if (text[i] == '%') {
-      result += '%';
+    } else if (text[i] == '%' || text[i] == '{' || text[i] == '|' || text[i] == '}') {
+      result += text[i];
     } else if (text[i] == '=') {
       result += "${:uid}";
     } else {

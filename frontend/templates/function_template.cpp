@@ -333,13 +333,12 @@ static bool is_projection(const symbol* s) {
 symbol* same_function_template(symbol* set, const template_params& params, il_type* type, bool is_inherited) {
   for (symbol* member : overloads_of(set)) {
     const symbol* s = underlying_symbol(member);
-    if (is_projection(member) != is_inherited || s->kind != sk_function_template ||
-        !same_parameters(s->template_supplement->params, params))
-      continue;
+    if (is_projection(member) != is_inherited || s->kind != sk_function_template) continue;
     il_type* pattern = s->template_supplement->pattern;
     if (pattern->routine_supplement->this_qualifiers == type->routine_supplement->this_qualifiers &&
         equivalent_param_type_lists(pattern, type, 0, nullptr) &&
-        f_identical_types(pattern->return_type, type->return_type))
+        (s->is_class_member || (same_parameters(s->template_supplement->params, params) &&
+                                f_identical_types(pattern->return_type, type->return_type))))
       return member;
   }
   return nullptr;

@@ -24,6 +24,7 @@ symbol* function_instance_of_type(symbol* function_template, il_type* type);
 symbol* conversion_instance(symbol* function_template, il_type* type);   // operator T(), for what T is to be
 
 // The class's own template of a set, or the one that "using" brought from a base, that takes the same. Null: none.
+// Functions of namespaces differ by their results and the template's parameters, too.
 symbol* same_function_template(symbol* set, const template_params& params, il_type* type, bool is_inherited);
 
 // f<int> without a call: its one function. Null: there are several, or parameters that only a use can tell.

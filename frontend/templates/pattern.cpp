@@ -12,6 +12,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/text.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pack.h"
 #include "frontend/templates/pattern_tree.h"
@@ -61,6 +62,7 @@ struct expression_text {
       is_dependent = true;
       numbered += dependent->kind == sk_parameter ? '#' + std::to_string(++parameters_) : numbered_text(dependent);
     } else if (!s || !is_bound_parameter(s) || (s->kind != sk_type && s->kind != sk_constant)) {
+      if (s && s->is_class_member) add_class_of(s);
       numbered += name->name;
     } else if (s->kind == sk_type) {
       numbered += '{' + type_to_diagnostic_string(s->type) + '}';
@@ -71,21 +73,85 @@ struct expression_text {
     }
   }
 
+  void add_class_of(const symbol* member) {
+    numbered += '{' + type_to_diagnostic_string(underlying_symbol(const_cast<symbol*>(member))->parent_class) + "} :: ";
+  }
+
  private:
   uint32_t parameters_ = 0;
 };
 
+bool names_dependent(const cached_token* first, const cached_token* last) {
+  for (const cached_token* t = first; t != last; t = t->next)
+    if (t->next->variant == ctv_identifier && t->kind != tok_colon_colon && dependent_symbol(t->next->locator.header))
+      return true;
+  return false;
+}
+
+const cached_token* end_of_name(const cached_token* typename_word) {     // its last token
+  const cached_token* last = typename_word;
+  for (int lists = 0; last->next; last = last->next) {
+    const token_kind next = last->next->kind;
+    if (!lists && next != tok_colon_colon && next != tok_template && next != tok_lt && last->next->variant != ctv_identifier)
+      break;
+    lists += (next == tok_lt) - (next == tok_gt);
+  }
+  return last;
+}
+
+// At a name: the class A<int> in front of "::", and its last token. Null: there is none, or it depends on parameters.
+il_type* known_qualifier(cached_token* first, const cached_token*& last) {
+  if (!first->next || (first->next->kind != tok_lt && first->next->kind != tok_colon_colon)) return nullptr;
+  symbol* s = visible_symbol(first->locator.header);
+  if (!s || (s->kind != sk_class_template && !names_own_class(s))) return nullptr;
+  cached_token* end = first;
+  for (int lists = 0; end->next && (lists || end->next->kind == tok_lt); end = end->next)
+    lists += (end->next->kind == tok_lt) - (end->next->kind == tok_gt);
+  if (!end->next || end->next->kind != tok_colon_colon || names_dependent(first, end)) return nullptr;
+  last = end;
+  if (end == first) return s->kind == sk_type ? skip_typerefs(s->type) : nullptr;
+  cached_token* const rest = std::exchange(end->next, nullptr);
+  token_cache tokens = copy_of_token_cache({first, end});
+  end->next = rest;
+  terminate_token_cache(tokens);
+  trial_reading trial;
+  token_replay replay(tokens);
+  il_type* type = skip_typerefs(type_name());
+  return is_class_kind(type->kind) && !trial.has_failed() ? type : nullptr;
+}
+
 expression_text text_of(const token_cache& tokens) {
   expression_text text;
   token_kind before = tok_end_of_source;
-  for (const cached_token* t = tokens.first; t && t->kind != tok_end_of_source; t = t->next) {
+  for (cached_token* t = tokens.first; t && t->kind != tok_end_of_source; t = t->next) {
     if (t->variant == ctv_pragma) continue;
     const std::string word = cached_token_text(*t);
     if (!text.written.empty()) text.written += ' ';
     text.written += word;
-    if (t->kind == tok_template) continue;                 // A<T>::template B<U> is A<T>::B<U>
+    // A<T>::template B<U> is A<T>::B<U>, and "typename" says nothing of a type that is known.
+    if (t->kind == tok_template || (t->kind == tok_typename && !names_dependent(t, end_of_name(t)))) continue;
     if (!text.numbered.empty()) text.numbered += ' ';
-    if (t->variant == ctv_identifier && before != tok_colon_colon) text.add_name(t->locator.header);
+    // What A<int> has for its members is A<int>::B for a definition outside.
+    const cached_token* end = nullptr;
+    const bool begins_name = t->variant == ctv_identifier && before != tok_colon_colon;
+    if (il_type* known = begins_name ? known_qualifier(t, end) : nullptr) {
+      const symbol* member = nullptr;
+      const auto pass = [&](const cached_token* last) {
+        while (t != last) text.written += ' ' + cached_token_text(*(t = t->next));
+        const cached_token* name = t->next && t->next->kind == tok_template ? t->next->next : t->next;
+        member = name && name->variant == ctv_identifier ? own_class_member(known, name->locator.header) : nullptr;
+      };
+      pass(end->next);
+      while (member && is_tag_kind(member->kind) && t->next->next && t->next->next->kind == tok_colon_colon) {
+        known = member->type;          // A<int>::B::
+        pass(t->next->next);
+      }
+      if (member) text.add_class_of(member), text.numbered.pop_back();
+      else text.numbered += '{' + type_to_diagnostic_string(known) + "} ::";
+      before = tok_colon_colon;
+      continue;
+    }
+    if (begins_name) text.add_name(t->locator.header);
     else text.numbered += word;
     before = t->kind;
   }

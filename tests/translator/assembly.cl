@@ -25,7 +25,7 @@ int five(void);
 kernel void k(global int* o, int x) {
   int y = 0, incremented = 7, in_memory = 7, quotient, remainder;
   asm("leal (%1,%1,2), %0" : "=r"(y) : "r"(x));
-  asm("incl %0" : "+r"(incremented));
+  asm("inc{l %0| %0 %{%|%}}" : "+r"(incremented));
   asm("addl $5, %0" : "+m"(in_memory));
   asm("cltd; idivl %[by]" : "=a"(quotient), "=&d"(remainder) : "0"(47), [by] "r"(5) : "cc");
   register int count asm("ecx") = 3;

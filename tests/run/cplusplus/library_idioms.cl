@@ -1,6 +1,6 @@
 // What large libraries of templates do.
-// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0" %s i32[39]:0 | FileCheck %s
-// CHECK: i32[]:2,5,1,9,141,52,376,181,514231,4,4,4,2,9,1,9,9,1,1,1,11,1,3,5,15,56,1,1,4,2,14,44,6,7,7,110,89,106,71
+// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0" %s i32[41]:0 | FileCheck %s
+// CHECK: i32[]:2,5,1,9,141,52,376,181,514231,4,4,4,2,9,1,9,9,1,1,1,11,1,3,5,15,56,1,1,4,2,14,44,6,7,7,110,89,106,71,512,77
 
 // Templates beside those that "using" brought; a class's own hide them.
 template <class T, class V> int put(T *, long, const V &) { return 1; }
@@ -110,6 +110,26 @@ template <class V> class Table {
  public:
   class Info : public Part<V> { public: typename Part<V>::type value; };
 };
+// Outside of its class a member names in full what the declaration inside calls by its name alone.
+template <class T> struct Space {
+  typedef T Value;
+  enum { size = 5 };
+  struct Part { template <class U> struct Of { typedef int type; }; template <class U> typename Of<U>::type f(U); };
+  template <class U> struct Of { typedef U type; };
+  template <class U> typename Of<U>::type f(U);
+  template <class U> typename U::template Pair<Value, size>::type g(U);
+};
+template <class S> template <class U> typename Space<S>::template Of<U>::type Space<S>::f(U u) { return u * 2; }
+template <class S> template <class U> typename Space<S>::Part::template Of<U>::type Space<S>::Part::f(U u) { return int(u); }
+template <class S> template <class U>
+typename U::template Pair<typename Space<S>::Value, Space<S>::size>::type Space<S>::g(U) { return 77; }
+struct Pairs { template <class T, int n> struct Pair { typedef T type; }; };
+// A class's own template hides one that "using" brings if it takes the same, whatever it gives.
+template <class D> struct Assigned { template <class T> D *set(const T *) { return 0; } };
+struct Assigning : Assigned<Assigning> {
+  using Assigned<Assigning>::set;
+  template <class T> int set(const T *) { return sizeof(T); }
+};
 
 extern "C" void test(int *o) {
   int n = 0;
@@ -140,4 +160,6 @@ extern "C" void test(int *o) {
   int cells[] = {8, 9}; Row<int> row = {cells}; const Row<int> &fixed_row = row; Turned<char> turned; Table<char>::Info info;
   o[n++] = Flags<4>::both * 10 + Flags<1>::both + Flags<1>::one * 100; o[n++] = *row * 10 + *fixed_row;
   o[n++] = turned * 2 + turned * ""; o[n++] = lane(2, fix<5>) * 10 + sizeof info.value;
+  Space<char> space; Space<char>::Part part; Assigning assigning;
+  o[n++] = int(space.f(2.5) * 100) + part.f(8.5) + assigning.set(o); o[n++] = space.g(Pairs());
 }
