@@ -94,11 +94,13 @@ template <int flags> struct Flags { enum { has = flags, both = (bool(int(has) & 
 // Conversions of a template that differ in what T stands for alone.
 template <class T> struct Row { T *p; operator T *() { return p; } operator const T *() const { return p + 1; } };
 // Operators of a base that nobody knows yet.
-template <class D> struct Turning { int operator*(int i) const { return i * 3; } };
+template <class D> struct Turning { int operator*(int i) const { return i * 3; } int operator+(int) const { return 0; } };
 template <class T> struct Turned : Turning<Turned<T> > {
   typedef Turning<Turned> Base;
   using Base::operator*;
+  using Base::operator+;
   int operator*(const char *) const { return 100; }
+  template <class U> int operator+(U) const { return 0; }
 };
 // Only one of the functions fix<5> needs no argument that is deduced.
 template <int n> int fix() { return n; }
