@@ -121,7 +121,7 @@ void add(il_statement* statement) {
   add_statement_list(statement);
 }
 
-// False: the class has members that keep their first value.
+// False: the class has members that keep their first value, or a part that is copied bit by bit has.
 bool check_members(const il_type* class_type) {
   bool is_reported = false;
   for (const il_field* field = class_type->first_field; field; field = field->next) {
@@ -133,7 +133,15 @@ bool check_members(const il_type* class_type) {
     diag_supplement(is_reference ? msg_reference_entity_item : msg_const_entity_item, field->symbol);
   }
   if (is_reported) end_diagnostic();
-  return !is_reported;
+  bool is_assignable = !is_reported;
+  const auto check_part = [&](const il_type* type) {
+    const il_type* object = skip_typerefs(innermost_array_element_type(type));
+    if (is_class_type(object) && !calls_assignment(object)) is_assignable &= check_members(object);
+  };
+  for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
+    if (base->is_direct) check_part(base->type);
+  for (const il_field* field = class_type->first_field; field; field = field->next) check_part(field->type);
+  return is_assignable;
 }
 
 } // namespace

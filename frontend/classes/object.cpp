@@ -103,6 +103,11 @@ il_type* constructed_class(il_type* type) {
   return members.constructors || members.destructor || members.destructor_is_suppressed ? class_type : nullptr;
 }
 
+bool lacks_constructor(il_type* type) {
+  const il_type* class_type = is_cplusplus() ? class_of_objects(type) : nullptr;
+  return class_type && !is_incomplete_type(class_type) && !members_of(class_type).constructors;
+}
+
 il_routine* destructor_of(il_type* type) {
   const il_type* class_type = is_cplusplus() ? class_of_objects(type) : nullptr;
   const symbol* destructor = class_type ? members_of(class_type).destructor : nullptr;
@@ -183,6 +188,14 @@ static bool copies_bytes(const il_type* class_type, const arg_operand_list& argu
 
 static il_dynamic_init* copy_object(arg_operand_list& arguments, il_type* type, object_role role) {
   operand value = arguments.first->operand;
+  const bool is_part =
+      role == or_base && (skip_typerefs(value.type) == skip_typerefs(type) || base_class_of_type(value.type, type));
+  if (is_part) {                         // no object of its own, which anybody might have to end
+    il_type* parameter = reference_type(make_qualified_type(type_of_part(type, value.type), tq_const));
+    il_dynamic_init* init = copy_bits(value, parameter, type, role);
+    free_arg_operand_list(arguments);
+    return init;
+  }
   const bool is_valid = prep_initializer_operand(value, type, msg_bad_initializer_type);
   free_arg_operand_list(arguments);
   if (!is_valid) return nullptr;
@@ -376,6 +389,7 @@ void initialize_variable(il_variable* variable, const source_position& position,
       init = scan_copied_value(variable->type);
     } else {
       if (lex.curr_token == tok_lparen) range.end = scan_call_arguments(arguments);
+      else if (lacks_constructor(variable->type)) check_for_missing_initializer(variable->symbol, variable->type);
       if (arguments.first && is_array_type(variable->type)) {
         error_at(msg_missing_initializer_list, arguments.first->operand.start_position);
         drop_arg_operand_list(arguments);

@@ -12,6 +12,7 @@ namespace fe {
 
 // The class of an object, or of an array's elements, when its constructors and its destructor count; null: they don't.
 il_type* constructed_class(il_type* type);
+bool lacks_constructor(il_type* type);                   // of a class: "S s;" gives it no value, whatever ends it
 il_routine* destructor_of(il_type* type);                // null: nothing is to be done
 // An object ends here: may its destructor be used? `is_base`: of an object of a class derived from this one.
 void check_destructor(il_type* type, const source_position& at, bool is_base = false);

@@ -74,7 +74,7 @@ bool has_lasting_member(const il_type* class_type, bool counts_const) {
   counts_const &= class_type->has_const_member;
   if (is_cplusplus())
     for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
-      if (base->is_direct && !constructed_class(base->type) &&
+      if (base->is_direct && lacks_constructor(base->type) &&
           has_lasting_member(skip_typerefs(base->type), counts_const))
         return true;
   for (const il_field* field = class_type->first_field; field; field = field->next) {

@@ -31,6 +31,7 @@ namespace {
 // The same typedef again: fine, if remarkable.
 bool is_repeated(symbol*& earlier, const locator& name, il_type* type) {
   if (!earlier || earlier->scope_number != scopes.stack[scopes.decl_scope_index].number) return false;
+  if (earlier->kind == sk_projection && !earlier->is_using_decl) return false;           // a base has one, too
   earlier = underlying_symbol(earlier);                  // using N::S; typedef struct S S;
   if (is_tag_kind(earlier->kind)) {    // typedef struct S { ... } S;
     const bool is_same = f_identical_types(earlier->type, type);

@@ -103,6 +103,7 @@ il_dynamic_init* scan_new_initializer(il_type*& type, bool is_array, const sourc
     drop_arg_operand_list(arguments);
   } else if (constructed_class(type)) {
     const bool is_empty = is_written && !arguments;
+    if (!is_written && lacks_constructor(type)) check_for_missing_initializer(range.start, type);
     init = construct_object(type, arguments, all, is_array ? or_whole : or_allocated);
     if (init && is_empty) begin_with_zeros(init);
   } else if (!arguments) {

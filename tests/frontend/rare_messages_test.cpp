@@ -225,6 +225,24 @@ TEST(RareMessages, QualifiersAndAttributesInDeclarators) {
           {"--c++"}}});
 }
 
+TEST(RareMessages, PartsOfClasses) {
+  check_programs({
+      // The base's T is another one.
+      {"1:268", "struct B { typedef int T; }; class C : public B { typedef int T; }; C::T i;"},
+      {"1:268 1:268", "class A { struct I { }; enum E { }; static I *i; }; struct A::I *A::i; struct A::I *i; enum A::E *e;"},
+      // Only their end does something, and nobody gives them a value.
+      {"1:371w 1:372 2:520 3:372",
+       "struct A { const int c; ~A(); }; void f() { A a; }\nvoid g() { new A; new A(); }\n"
+       "struct B : A { }; struct C { B b; }; void h() { C c; }"},
+      {"1:371w 1:400 3:371w 3:400",
+       "struct A { const int c; };\nstruct S { S &operator=(const S &); }; struct B { A a; S s; }; void f(B &b) { b = b; }\n"
+       "struct C { int &r; }; struct D : virtual C { }; void f(D &d) { d = d; }"},
+      // A base that is copied bit by bit is never an object of its own.
+      {"", "class A { protected: ~A(); int x; }; class B : A { public: B(const B &b) : A(b) { } }; "
+           "class C : virtual A { }; void f(const B &b, const C &c) { B copy(b); throw c; }", {"--no_warnings"}},
+  });
+}
+
 TEST(RareMessages, TypesAndValuesInParentheses) {
   constexpr const char* kClass = "typedef int I; struct T { T(int = 0); int m[9]; T operator()(int = 0); }; T t; int i, *p; ";
   const auto in_scope = [&](const char* declarations) { return kClass + std::string(declarations); };
