@@ -193,8 +193,8 @@ bool is_generic_builtin_call(const operand& callee) {
 
 bool check_shufflevector_arguments(const symbol* overloads, const arg_operand_list& arguments,
                                    const source_position& end) {
-  const il_routine* routine = overloads->overloads ? overloads->overloads->routine : nullptr;
-  if (!routine || routine->builtin_function_kind != bfk_shufflevector) return true;
+  const symbol* first = overloads->overloads;
+  if (!first || first->kind != sk_routine || first->routine->builtin_function_kind != bfk_shufflevector) return true;
   auto fail = [](message_id message, const source_position& at) { return error_in_expr_at(message, at), false; };
   uint32_t index = 0, width = 0;
   il_type* element = nullptr;
