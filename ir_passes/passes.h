@@ -3,6 +3,7 @@
 
 #include <llvm/Pass.h>
 
+#include <array>
 #include <set>
 #include <string>
 
@@ -36,6 +37,7 @@ std::pair<llvm::FunctionPass*, llvm::FunctionPass*> createKeepCallsPasses();  //
 llvm::FunctionPass* createMemCombinePass(unsigned maxWidth, unsigned minAlignment);  // bytes
 llvm::ModulePass* createScalarReplArrayElemPass(unsigned bankWidth, unsigned maxElementSize);  // bytes
 llvm::FunctionPass* createShortMemoryDependencePass();
+std::array<llvm::FunctionPass*, 3> createSplitObjectsPasses();
 llvm::ImmutablePass* createZORAliasAnalysisPass();
 llvm::FunctionPass* createZORDbgmovePass();
 llvm::ModulePass* createZORGlobalOptimizerPass();

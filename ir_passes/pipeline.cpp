@@ -73,6 +73,10 @@ void simplifyControlFlow(const Request& r, Passes& passes) {
 }
 void threadJumps(const Request& r, Passes& passes) { addKeepingCalls(r, passes, createJumpThreadingPass()); }
 
+void splitObjects(const Request&, Passes& passes) {
+  for (FunctionPass* pass : createSplitObjectsPasses()) passes.add(pass);
+}
+
 void deleteLoops(const Request&, Passes& passes) {
   const auto [before, after] = createLoopPragmaPasses();
   passes.add(before);
@@ -145,7 +149,8 @@ const Step kPipeline[] = {
     {add<createReadLoopPragmasPass>,               1, 5, Any, always},
     {add<createZORSkipKnownBranchesPass>,          1, 5, Any, always},
     {simplifyControlFlow,                          1, 5, Any, always},
-    {add<createSROAPass>,                          1, 5, Any, always},
+    {add<createPromoteMemoryToRegisterPass>,       1, 5, Any, always},
+    {splitObjects,                                 1, 5, Any, always},
     {findCommonValues,                             1, 5, Any, always},
     {add<createZORShareAddressesPass>,             1, 5, Gpu, always},
     {add<createLowerExpectIntrinsicPass>,          1, 5, Any, always},
@@ -156,7 +161,7 @@ const Step kPipeline[] = {
     {add<createZORSimplifyCallPass>,               0, 0, Gpu, inlines},
     {inlineAllCalls,                               0, 0, Gpu, inlines},
     {add<createZORDbgmovePass>,                    0, 0, Gpu, inlines},
-    {add<createSROAPass>,                          0, 0, Gpu, inlinesAndMem2reg},
+    {splitObjects,                                 0, 0, Gpu, inlinesAndMem2reg},
     {add<createZORPeepholeOptPass>,                0, 0, Gpu, inlines},
 
     // The program as a whole
@@ -165,8 +170,8 @@ const Step kPipeline[] = {
     {add<createZORGlobalOptimizerPass>,            1, 5, Any, always},
     {add<createIPSCCPPass>,                        1, 5, Any, always},
     {add<createDeadArgEliminationPass>,            1, 5, Any, always},
-    {combineInstructions,                          1, 5, Any, always},
     {simplifyControlFlow,                          1, 5, Any, always},
+    {combineInstructions,                          1, 5, Any, always},
     {splitLocalArrays,                             2, 5, Gpu, always},
 
     // What gains nothing by passes of its own: functions with a single call, and the library's smallest ones. Behind a
@@ -181,7 +186,7 @@ const Step kPipeline[] = {
     {inlineCalls,                                  2, 5, Any, inlines},
     {add<createPostOrderFunctionAttrsLegacyPass>,  1, 5, Any, always},
     {promoteArguments,                             3, 5, Any, always},
-    {add<createSROAPass>,                          1, 5, Any, always},
+    {splitObjects,                                 1, 5, Any, always},
     {findCommonValues,                             1, 5, Any, always},
     {combineInstructions,                          1, 5, Any, always},
     {threadJumps,                                  1, 5, Any, always},
@@ -200,7 +205,7 @@ const Step kPipeline[] = {
     {add<createIndVarSimplifyPass>,                1, 5, Any, always},
     {deleteLoops,                                  1, 5, Any, always},
     {unrollLoops,                                  1, 5, Any, always},
-    {add<createSROAPass>,                          1, 5, Any, always},   // places in arrays that loops counted
+    {splitObjects,                                 1, 5, Any, always},   // places in arrays that loops counted
     {combineInstructions,                          1, 5, Any, always},
 
     // Memory
@@ -231,7 +236,7 @@ const Step kPipeline[] = {
     {add<createZORPeepholeOptPass>,                1, 5, Gpu, inlinesAll},
     {add<createSCCPPass>,                          1, 5, Gpu, inlinesAll},
     {simplifyControlFlow,                          1, 5, Gpu, inlinesAll},
-    {add<createSROAPass>,                          1, 5, Gpu, inlinesAll},
+    {splitObjects,                                 1, 5, Gpu, inlinesAll},
     {combineInstructions,                          1, 5, Gpu, inlinesAll},
     {add<createGlobalDCEPass>,                     1, 5, Gpu, inlinesAll},
 
