@@ -152,12 +152,15 @@ class class_template_declarer {
   void find_specialization(const symbol& s) {
     template_instance* instance = instance_named(&s);
     if (!instance && reads_for_errors_alone()) return;     // struct P<U, T>, and T is the outer template's
-    if (!instance) return error_at(msg_name_is_no_class_template, name_.position);
+    if (!instance || instance->of->is_stand_in) return error_at(msg_name_is_no_class_template, name_.position);
     if (!skip_typerefs(s.type)->is_nonreal) return error_at(msg_partial_specialization_without_params, name_.position);
     template_symbol_supplement& primary = *instance->of;
     if (equal_template_args(instance->args, own_parameters_as_args(primary.params)))
       return error_at(msg_args_on_primary_template, name_.position);
-    if (!may_declare_here(primary.symbol))
+    const scope_stack_entry& here = scopes.stack[scopes.decl_scope_index];
+    const bool is_of_other_class =
+        here.kind == sck_class && (!primary.symbol->is_class_member || primary.symbol->parent_class != here.assoc_type);
+    if (is_of_other_class || !may_declare_here(primary.symbol))
       return error_at(msg_partial_specialization_in_other_namespace, name_.position);
     check_argument_types(primary.params, instance->args);
     for (const template_param& param : params_)

@@ -366,6 +366,13 @@ TEST(Templates, DeclarationsThatAreRefused) {
       {"template <class T> void f(T) __attribute__((unused)); template <class T> void f(T) __attribute__((unused));\n"
        "template <class T> void g(T); template <class T> __attribute__((unused)) void g(T) { }",
        "1:2193w 2:2192w"},
+      // A class specialises its own templates, and parameters are no templates to specialise.
+      {R"(template <class T> struct X { template <class U> struct X<U *> { };
+            template <class U> struct I { }; template <class U> struct I<U *> { };
+            struct K { template <class U> struct I<U **> { }; }; };
+          template <template <class> class W> class W<int> { };
+          template <template <class> class W> class V { template <class U> class W<U *> { }; };)",
+       "1:860 3:860 4:733 5:733"},
       // A member template of one instance has a definition of its own.
       {R"(template <class T> struct A { template <class U> struct B { }; template <class U> int f(U) { return 1; } };
           template <> template <class U> struct A<int>::B { int i; }; template <> template <class U> int A<int>::f(U) { return 2; }
