@@ -43,6 +43,7 @@ class Program(generators.Choices):
         self.lines = ["struct S { int m, k; }; extern int n, m; extern const int c;",
                       "template <class T> struct A { }; template <class T> struct C { };",
                       "template <class T, class U> struct B { }; template <int N> struct V { }; template <short N> struct W { };",
+                      "struct D : A<int>, B<char, S *>, V<1> { }; int g(int); char g(char *, S); void h(S);",
                       f"template <{', '.join(self.slots)}> struct M {{ char c[1]; }};"]
         for size in range(2, self.random.randint(4, 8)):
             self.add_specialization(size)
@@ -57,14 +58,16 @@ class Program(generators.Choices):
         for _ in range(16):
             number = len(self.lines) + 1
             argument = pointing(self.fitting(self.pick(self.parameters_of_f)), "&").replace("@", f"v{number}")
-            other = self.pick(["1", "n", "c", "&n", "&c", f"v{number}"])
-            self.lines.append(f"extern {argument}; int u{number} = sizeof f(v{number}, {other});")
+            first = self.pick([f"v{number}"] * 12 + ["*(D *)0", "(D *)0", "g", "&g", "h", "&h"])
+            other = self.pick(["1", "n", "c", "&n", "&c", f"v{number}", self.pick(["g", "&g", "h", "&h"])])
+            given = self.pick([""] * 9 + ["<int>", "<char *>", "<S, 1>"])
+            self.lines.append(f"extern {argument}; int u{number} = sizeof f{given}({first}, {other});")
 
     # `names`: the parameters that it may use, and what they are.
     def type(self, depth, names):
         if depth == 0 or self.chance(0.25):
             classes = [name for name, kind in names.items() if kind == "class"]
-            return self.pick(classes * 3 + ["int", "char", "S"]) + " @"
+            return self.pick(classes * 3 + ["int", "char", "S", "D"]) + " @"
         inner = self.type(depth - 1, names)
         is_object = not inner.endswith(")")
         kind = self.random.randrange(12)
@@ -114,14 +117,14 @@ class Program(generators.Choices):
 
     def add_function(self, size):
         names = self.parameters()
-        kind = self.type(2, names)
+        kind = self.type(self.random.randrange(3), names)
         self.parameters_of_f.append(kind)
         if not re.search(r"\*.*\[", kind):  # int *[2] as const int *const (&)[2] is newer C++
             kind = self.pick([kind, pointing(kind, "&"), pointing("const " + kind, "&")])
-        other = self.pick(["...", "int", "X", "X &", "const X &", "X *", "const X *"])
+        other = self.pick(["..."] * 8 + ["int", "X", "X &", "const X &", "X *", "const X *", "int (*)(X)", "int (&)(X)"])
         used = [name for name in names if re.search(rf"\b{name}\b", kind + other)]
-        head = ", ".join(f"{names[name]} {name}" for name in used)
-        self.lines.append(f"template <{head}> char (&f({kind.replace('@', '')}, {other}))[{size}];")
+        head = f"template <{', '.join(f'{names[name]} {name}' for name in used)}> " if used else ""
+        self.lines.append(f"{head}char (&f({kind.replace('@', '')}, {other}))[{size}];")
 
     def fitting(self, argument):
         argument = re.sub(r"\bN\b", lambda _: self.pick("12"), argument)
