@@ -588,14 +588,16 @@ class call_deduction {
 
  private:
   bool explicit_args_fit() const {
-    for (size_t i = 0; i < explicit_count_; ++i) {
-      const template_param& param = of_.params[i];
-      const il_template_arg& arg = *deduced_.values[i];
-      if (arg.kind != (param.kind == sk_type ? tak_type : param.kind == sk_constant ? tak_nontype : tak_template) ||
-          (arg.kind == tak_nontype && !takes_constant(param, *arg.constant)) ||
-          (arg.kind == tak_template && !takes_template(param, arg)))
-        return false;
-    }
+    const auto fits = [](const template_param& param, const il_template_arg& arg) {
+      return arg.kind == (param.kind == sk_type ? tak_type : param.kind == sk_constant ? tak_nontype : tak_template) &&
+             (arg.kind != tak_nontype || takes_constant(param, *arg.constant)) &&
+             (arg.kind != tak_template || takes_template(param, arg));
+    };
+    for (size_t i = 0; i < explicit_count_; ++i)
+      if (!fits(of_.params[i], *deduced_.values[i])) return false;
+    for (const deduced_pack& pack : deduced_.packs)
+      for (const il_template_arg* element : pack.elements)
+        if (!fits(of_.params[pack.position], *element)) return false;
     return true;
   }
 

@@ -1,11 +1,11 @@
 #!/usr/bin/env python3
 """Random templates: does each use mean the partial specialisation, or the function template, that it means to clang and g++?
 
-    random_templates.py BUILD/fe 1-100    the programs of these seeds; those that differ stay in /tmp
-    random_templates.py SEED              prints one
+    random_templates.py BUILD/fe 1-100 [plain|modern]    the programs of these seeds; those that differ stay in /tmp
+    random_templates.py SEED plain                       prints one
 
 Each specialisation and each function has a size of its own, and each line is judged alone: it is refused, or has a size.
-Where clang and g++ see it in their own ways, anything is right.
+Where clang and g++ see it in their own ways, anything is right. Modern ones are C++11, with packs and &&.
 """
 import os
 import pathlib
@@ -16,11 +16,14 @@ sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
 import generators  # noqa: E402
 import limited  # noqa: E402
 
-CLANG = ["clang-14", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-ferror-limit=0", "-fno-caret-diagnostics", "-S", "-o", "-",
+CLANG = ["clang-14", "-x", "c++", "-m32", "-w", "-ferror-limit=0", "-fno-caret-diagnostics", "-S", "-o", "-",
          "-Wno-invalid-partial-specialization", "-Wno-unusable-partial-specialization"]
-GCC = ["g++", "-std=gnu++98", "-m32", "-w", "-S", "-o", "-"]
+GCC = ["g++", "-m32", "-w", "-S", "-o", "-"]
 FRONT_END = ["--opencl=0", "--c++", "--no_code_gen", "--no_warnings", "--no_wrap_diagnostics", "--error_limit=100000",
              "--il-read"]
+
+SIZE_IN_ASSEMBLY = r"\bu(\d+):\s+\.long\s+(\d+)"
+DIALECTS = {"plain": (["-std=gnu++98"], []), "modern": (["-std=gnu++11"], ["--c++11", "--gnu_version=40600"])}
 
 # The values that a template takes, and what they may be.
 VALUES = {"int": ["1", "2"], "short": ["1", "2"], "unsigned": ["1", "2"], "bool": ["true", "false"], "int *": ["&n", "&m"],
@@ -36,8 +39,9 @@ def pointing(kind, sign):
 
 
 class Program(generators.Choices):
-    def __init__(self, seed):
+    def __init__(self, seed, dialect):
         super().__init__(seed)
+        self.references = ["&", "&&"] if dialect == "modern" else ["&"]
         self.slots = ["class", self.pick(["class", *VALUES])]
         self.patterns, self.parameters_of_f = [], []       # so that uses can be made to fit them
         self.lines = ["struct S { int m, k; }; extern int n, m; extern const int c;",
@@ -58,7 +62,7 @@ class Program(generators.Choices):
         for _ in range(16):
             number = len(self.lines) + 1
             argument = pointing(self.fitting(self.pick(self.parameters_of_f)), "&").replace("@", f"v{number}")
-            first = self.pick([f"v{number}"] * 12 + ["*(D *)0", "(D *)0", "g", "&g", "h", "&h"])
+            first = self.pick([f"v{number}"] * 12 + ["D()", "*(D *)0", "(D *)0", "g", "&g", "h", "&h"])
             other = self.pick(["1", "n", "c", "&n", "&c", f"v{number}", self.pick(["g", "&g", "h", "&h"])])
             given = self.pick([""] * 9 + ["<int>", "<char *>", "<S, 1>"])
             self.lines.append(f"extern {argument}; int u{number} = sizeof f{given}({first}, {other});")
@@ -101,7 +105,7 @@ class Program(generators.Choices):
     def argument(self, slot, names):
         if slot == "class":
             kind = self.type(2, names)
-            return (pointing(kind, "&") if self.chance(0.2) else kind).replace("@", "")
+            return (pointing(kind, self.pick(self.references)) if self.chance(0.3) else kind).replace("@", "")
         if self.chance(0.4):
             return self.pick(VALUES[slot])
         names["K"] = slot if self.chance(0.7) else self.pick(VALUES)
@@ -120,8 +124,11 @@ class Program(generators.Choices):
         kind = self.type(self.random.randrange(3), names)
         self.parameters_of_f.append(kind)
         if not re.search(r"\*.*\[", kind):  # int *[2] as const int *const (&)[2] is newer C++
-            kind = self.pick([kind, pointing(kind, "&"), pointing("const " + kind, "&")])
+            kind = self.pick([kind, pointing("const " + kind, "&"), *(pointing(kind, sign) for sign in self.references)])
         other = self.pick(["..."] * 8 + ["int", "X", "X &", "const X &", "X *", "const X *", "int (*)(X)", "int (&)(X)"])
+        if len(self.references) > 1 and self.chance(0.3):
+            names["P"] = "class..."
+            other = self.pick(["P...", "P &...", "P &&...", "const P &...", "P *..."])
         used = [name for name in names if re.search(rf"\b{name}\b", kind + other)]
         head = f"template <{', '.join(f'{names[name]} {name}' for name in used)}> " if used else ""
         self.lines.append(f"{head}char (&f({kind.replace('@', '')}, {other}))[{size}];")
@@ -140,34 +147,34 @@ def outcomes(command, file, lines, pattern):
         file.write_text("\n".join("" if number in found else line for number, line in enumerate(lines, 1)) + "\n")
         run = limited.run([*command, str(file)])
         wrong = {int(line): None for line in re.findall(r"(?:line |cpp:)(\d+)(?::\d+)?: (?:catastrophic )?error", run.stderr)}
-        if not wrong:
+        if not wrong and not run.returncode:
             return found | {int(line): int(size) for line, size in re.findall(pattern, run.stdout)}
-        if run.returncode not in (1, 2) or wrong.keys() <= found.keys():
+        if wrong.keys() <= found.keys():
             raise ValueError(f"{file} ends with {run.returncode}: {run.stderr[-300:]}")
         found |= wrong
 
 
-def differences(front_end, seed):
-    program = Program(seed)
-    file = pathlib.Path(f"/tmp/random_templates_{seed}_{os.getpid()}.cpp")  # other runs may be at the same seed
+def differences(front_end, seed, dialect):
+    program = Program(seed, dialect)
+    file = pathlib.Path(f"/tmp/random_templates_{seed}_{dialect}_{os.getpid()}.cpp")  # other runs may be at the same seed
     lines = list(program.lines)
-    judges = [(CLANG, r"\bu(\d+):\s+\.long\s+(\d+)"), (GCC, r"\bu(\d+):\s+\.long\s+(\d+)")]
-    own = ([*front_end.split(), *FRONT_END], r"variable u(\d+): int, .*static init: (\d+)")
+    theirs, ours = DIALECTS[dialect]
+    compilers = [([*CLANG, *theirs], SIZE_IN_ASSEMBLY), ([*GCC, *theirs], SIZE_IN_ASSEMBLY),
+                 ([*front_end.split(), *FRONT_END, *ours], r"variable u(\d+): int, .*static init: (\d+)")]
+    judge = lambda text: [outcomes(command, file, text, size) for command, size in compilers]
     # Declarations that somebody refuses would change what the uses mean.
-    head = lines[:program.first_use]
-    clang, gcc = [outcomes(*judge[:1], file, head, judge[1]) for judge in judges]
-    ours = outcomes(own[0], file, head, own[1])
-    wrong = [line for line in ours if line not in clang and line not in gcc]
-    for line in {*clang, *gcc, *ours}:
+    clang, gcc, own = judge(lines[:program.first_use])
+    wrong = [line for line in own if line not in clang and line not in gcc]
+    for line in {*clang, *gcc, *own}:
         lines[line - 1] = ""
-    clang, gcc = [outcomes(judge[0], file, lines, judge[1]) for judge in judges]
-    ours = outcomes(own[0], file, lines, own[1])
-    wrong += [line for line in clang if clang[line] == gcc.get(line) != ours.get(line)]
+    clang, gcc, own = judge(lines)
+    wrong += [line for line in clang if clang[line] == gcc.get(line) != own.get(line)]
     file.write_text("\n".join(lines) + "\n")
     if not wrong:
         file.unlink()
-    return [f"{file}:{line}: {program.lines[line - 1]} is {ours.get(line)}, not {clang.get(line)}" for line in wrong]
+    return [f"{file}:{line}: {program.lines[line - 1]} is {own.get(line)}, not {clang.get(line)}"
+            for line in wrong]
 
 
 if __name__ == "__main__":
-    generators.main(differences, Program)
+    generators.main(differences, Program, DIALECTS)

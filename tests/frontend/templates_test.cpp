@@ -917,6 +917,7 @@ TEST(Templates, Packs) {
                "(Count<int, char, long>::v == 3)") IS("Count<>::v == 0") IS("(Total<char, int, short>::v == 7)")
                IS("(Apply<Count, int, int>::type::v == 3)"),
            ""},
+          {"template <class T, class... U> int f(T, U...); template <class T> int f(T); int i = f<int, 1>(1, 2);", "1:307"},
           {"template <class... T> void f(int = 0, T... t) { } void g() { f(); f(1, 2, 'a'); }", ""},
           {R"(int add() { return 0; }
           template <class H, class... T> int add(H h, T... t) { return h + add(t...); }
