@@ -5,6 +5,7 @@
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
@@ -60,6 +61,16 @@ linkage_kind linkage_of_redeclaration(const locator& name, const symbol* earlier
   return known;
 }
 
+// N::f: what N uses from elsewhere isn't declared there. Of a set of functions one suffices.
+bool is_member_of(il_namespace* space, const symbol* named) {
+  const int32_t number = space ? space->scope->number : symbols.file_scope_number;
+  for (const symbol* s : overloads_of(named))
+    if ((s->is_synthesized_projection ? s->projected_symbol : s)->scope_number == number) return true;
+  for (il_namespace* n = (space ? space->scope : il.header.primary_scope)->namespaces; n; n = n->next)
+    if (!n->is_alias && n->is_inline && is_member_of(n, named)) return true;
+  return false;
+}
+
 } // namespace
 
 redeclaration find_redeclaration(const locator& name, storage_class& storage, il_type* routine_type,
@@ -86,6 +97,7 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
     declared = find_namespace_member(scope.assoc_namespace, name.header, lookup_state(lo_invisible));
   const bool is_brought_in =
       declared && declared->kind == sk_namespace_projection && !declared->is_synthesized_projection;
+  if (declared && name.is_qualified && !is_member_of(name.qualifier_namespace, declared)) declared = nullptr;
   symbol* found = !declared || is_brought_in ? declared : underlying_symbol(declared);
   bool is_declared_here = found && (name.is_qualified || found->scope_number == scopes.stack[result.depth].number);
   if (is_declared_here && !is_tag_kind(underlying_symbol(found)->kind)) result.earlier = found;
@@ -216,6 +228,7 @@ void reconcile_routine_types(il_routine* routine, il_type* declared, bool is_def
                     : routine->is_defined ? routine->type
                                           : composite_type(routine->type, declared);
   if (is_error_type(merged)) return;
+  if (merged->kind == tk_typeref) merged = make_routine_type_copy(merged, true);         // F f; others are of type F, too
   for (const il_type* type : {routine->type, declared})
     if (type != merged) keep_attribute_marks(merged, type, type == declared);
   routine->type = merged;

@@ -368,6 +368,13 @@ TEST(RefusedClasses, EachLine) {
             I() { } };
           struct J { template<class T> void f(T); }; struct K { template<class T> void f(T); }; struct L : J, K { using J::f; using K::f; template<class T> void f(T) { } }; void m(L l) { l.f(1); })",
        "1:331 2:331 3:938 4:147 6:813", {"--no_warnings"}},
+      // What a function's later declaration says isn't said of its type, and N has only what it declares.
+      {R"(typedef void A(int); A a; void a(int = 1); A b; void c() { a(); }
+          void d() { b(); }
+          namespace M { void f(); extern int x; } namespace N { using namespace M; void g(); }
+          void N::f() { }
+          int N::x; void N::g() { f(); } void M::f() { } int M::x;)",
+       "2:168 4:745 5:745", {"--no_warnings"}},
       // Names that mean two things, or that something else has already.
       {R"(namespace N { template<class T> struct A { }; typedef int C; } struct A { }; struct C { }; namespace M { using namespace N; struct C *c; }
           using namespace N; struct A a;
