@@ -148,7 +148,11 @@ void cast_object(cast c, operand& op) {
     else if (converts) return bind_as_reference(c.type, op);
     else return error_on_operand(msg_expr_not_lvalue, op);
   }
-  if (c.op != tok_const_cast && c.op != tok_lparen && drops_qualifiers(reference_type(op.type), c.type))
+  // const double &r = static_cast<const double &>(volatile_int); is a new object.
+  const bool names_object = c.op == tok_reinterpret_cast || c.op == tok_dynamic_cast ||
+                            f_types_are_compatible(op.type, type, cf_accept_error | cf_ignore_qualifiers) ||
+                            base_class_of_type(type, op.type) || base_class_of_type(op.type, type);
+  if (c.op != tok_const_cast && c.op != tok_lparen && names_object && drops_qualifiers(reference_type(op.type), c.type))
     return error_on_operand(msg_cast_drops_qualifiers, op, name_of(c));
   if (c.op == tok_lparen && base_class_of_type(op.type, type) && qualifiers_not_included(type, op.type)) {
     // (Base &)c, of a const object: first its base, as const as it is.
@@ -220,7 +224,7 @@ bool check_dynamic_cast(const cast& c, operand& op) {
 }
 
 void cast_value(cast c, operand& op) {
-  if (is_void_type(c.type)) {
+  if (is_void_type(c.type) && c.op != tok_reinterpret_cast) {
     discard_operand_value(op);
     return op.kind == ok_error ? void() : convert_operand_to_type(op, c.type, false);
   }
