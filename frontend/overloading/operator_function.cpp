@@ -155,7 +155,7 @@ class operator_call {
   }
 
   void add_builtin_operators() {
-    if (has_class()) add_builtin_operator_candidates(kind_, use_.left, use_.right, candidates_);
+    if (has_class() || !candidates_.empty()) add_builtin_operator_candidates(kind_, use_.left, use_.right, candidates_);
   }
 
   void call(symbol* function) {

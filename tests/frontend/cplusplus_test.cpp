@@ -265,10 +265,12 @@ TEST(CPlusPlus, OperatorFunctions) {
           A operator,(A, int);)", ""},
       // Without an object only functions that ask for the enumeration itself count beside the language's own operators.
       {R"(struct S { S(int); }; enum E { e }; enum F { f }; struct T { char c[9]; };
-          T operator+(const S &, const S &); T operator-(const E &, int); T operator*(int, F); template <class X> T operator/(X, S);
+          T operator+(const S &, const S &); T operator-(const E &, int); T operator*(int, F); template <class X> T operator/(X, S); T operator%(S, E);
           char a[sizeof(e + 1) == 4 && sizeof(1 + e) == 4 && sizeof(e + f) == 4 && sizeof(e + S(1)) == 9 ? 1 : -1];
           char b[sizeof(e - 1) == 9 && sizeof(e - f) == 9 && sizeof(f - 1) == 4 && sizeof(1 - e) == 4 ? 1 : -1];
-          char c[sizeof(e * f) == 9 && sizeof(f * f) == 9 && sizeof(f * 2) == 4 && sizeof(e / 1) == 9 && sizeof(1 / e) == 4 ? 1 : -1];)", ""},
+          char c[sizeof(e * f) == 9 && sizeof(f * f) == 9 && sizeof(f * 2) == 4 && sizeof(1 / e) == 4 ? 1 : -1];
+          int g = sizeof(e / 1);       // which suit one operand better, and the language the other
+          int h = sizeof(e % e);)", "6:353 7:353"},
       {R"(struct A {
             operator int(int);
             int operator[](int, int);
