@@ -251,8 +251,13 @@ bool fits_declaration(const template_symbol_supplement& of, il_type* class_type,
                       const outside_member& definition, const source_position& at) {
   if (!class_type) return true;
   const symbol_header* own = class_type->symbol->header;
-  if (name.member == own || name.member == destructor_symbol_header(own) || name.member == error_symbol_header())
-    return true;
+  if (name.member == error_symbol_header()) return true;
+  if (name.member == own || name.member == destructor_symbol_header(own)) {
+    const class_symbol_supplement& members = *class_type->symbol->class_supplement;
+    for (const symbol* s : overloads_of(name.member == own ? members.constructors : members.destructor))
+      if (s->kind == sk_function_template || !s->routine->is_compiler_generated) return true;
+    return error_at(msg_not_an_actual_member, at, class_type->symbol, name.member->name), false;
+  }
   const symbol* s = own_class_member(class_type, name.member);
   if (!s && find_class_member(class_type, name.member, lookup_state(0)))
     return error_at(msg_inherited_member_not_allowed, at), false;
@@ -269,6 +274,7 @@ bool fits_declaration(const template_symbol_supplement& of, il_type* class_type,
   if (s->kind != sk_static_data_member && s->kind != sk_member_function && !is_class && !is_template) return true;
   if (!definition.inner.empty() && !is_template) return error_at(msg_template_depth_mismatch, at, s), false;
   if (is_class) return !s->is_defined || (error_at(msg_already_defined, at, s), false);
+  if (s->kind == sk_member_function && s->is_defined) return error_at(msg_function_redefinition, at, s), false;
   const auto known = of.outside_members.find(name.member);
   if (known == of.outside_members.end()) return true;
   for (const outside_member& other : known->second)

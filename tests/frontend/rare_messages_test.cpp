@@ -174,6 +174,9 @@ TEST(RareMessages, TemplatesOfOtherScopes) {
        "template void g(int);\ntemplate<class T> struct A; template struct A<int>;",
        {"--microsoft"}},
       {"1:40", "template<class T> struct A { }; template A<int>;"},
+      {"2:745 3:745 4:305",
+       "template<class T> struct A { int f() { return 1; } struct B { B(); }; }; template<class T> A<T>::B::B() { }\n"
+       "template<class T> A<T>::A(int) { }\ntemplate<class T> A<T>::~A() { }\ntemplate<class T> int A<T>::f() { return 2; }"},
       {"", "typedef long L; template<class T> struct A { static T s; }; template<class T> T A<T>::s; template A<int>; "
            "typedef A<char> C; template C; template L A<L>::s;", {"--gnu_version=30300"}},
       {"2:1662w 3:242",
