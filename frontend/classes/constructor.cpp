@@ -296,6 +296,9 @@ class constructor_initializer {
     source_range range{lex.curr_token_position, lex.curr_token_position};
     if (p.is_written) range.end = scan_call_arguments(arguments);
     const bool is_empty = p.is_written && !arguments;
+    if (is_array_type(p.type) && arguments && !is_array_type(arguments.first->operand.type) &&
+        arguments.first->operand.kind != ok_error)
+      error_at(opt.gnu_cplusplus_mode ? msg_bad_array_initializer : msg_only_empty_parens_for_array, p.at, named(p));
     p.init = construct_object(p.type, arguments, range, p.kind == ci_field ? or_whole : or_base);
     if (!p.init) return;
     if (is_empty) begin_with_zeros(p.init);

@@ -364,10 +364,11 @@ TEST(RefusedClasses, EachLine) {
           struct B { template<class T> extern int f(T); };
           template<class T> typedef int C(T);
           template<class T> int d(T) = 0;
+          struct P { P(); P(int); }; struct Q { P p[2]; Q() : p() { } Q(int i) : p(i) { } };
           struct E { }; struct F { const E e; }; struct G : F { G() { } }; struct H { const E e[2]; const int i; }; struct I : H {
             I() { } };
           struct J { template<class T> void f(T); }; struct K { template<class T> void f(T); }; struct L : J, K { using J::f; using K::f; template<class T> void f(T) { } }; void m(L l) { l.f(1); })",
-       "1:331 2:331 3:938 4:147 6:813", {"--no_warnings"}},
+       "1:331 2:331 3:938 4:147 5:1859 7:813", {"--no_warnings"}},
       // What a function's later declaration says isn't said of its type, and N has only what it declares.
       {R"(typedef void A(int); A a; void a(int = 1); A b; void c() { a(); }
           void d() { b(); }
