@@ -259,6 +259,8 @@ bool operand_is_zero_constant(const operand& op) {
 message_id returned_pointer_message(const il_expr_node* pointer) {
   const il_expr_node* node = skip_parens(pointer);
   while (node->kind == enk_operation) {
+    const bool is_part = node->op == eok_dot_field || node->op == eok_subscript || node->op == eok_indirect;
+    if (is_part && !node->is_lvalue && !is_array_type(node->type)) return {};     // a pointer that is kept there
     switch (node->op) {
       case eok_cast:
         if (!is_pointer_type(node->type) || !is_pointer_type(node->operands->type)) return {};

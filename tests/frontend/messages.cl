@@ -19,5 +19,12 @@ float halves(float x) {
   x = split(x, &b) ? b : split(x, &c) + c;
   return x + d;                        // CHECK: line [[@LINE]]: warning #552
 }
+typedef struct { int* rest; int own[2]; } list;
+int* after(list l, int* end) {
+  int* ends[2] = {end, l.rest};
+  if (end) return l.rest;
+  if (l.own[0]) return ends[1];
+  return l.own;                        // CHECK: line [[@LINE]]: warning #1059
+}
 constant int u __attribute__((alias("t")));  // CHECK: line [[@LINE]]: error #1157
 // CHECK: 4 errors
