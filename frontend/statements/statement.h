@@ -29,6 +29,7 @@ struct reachability {
   void merge(const reachability& other) {
     reachable |= other.reachable;
     falls_through |= other.falls_through;
+    reported |= other.reported;
   }
 };
 

@@ -26,5 +26,13 @@ int* after(list l, int* end) {
   if (l.own[0]) return ends[1];
   return l.own;                        // CHECK: line [[@LINE]]: warning #1059
 }
+int first(int i) {
+  return i;
+  switch (i) {                         // CHECK: line [[@LINE]]: warning #111
+    case 1: i = 2; break;
+    case 2: return 3;                  // CHECK-NOT: #111-D
+  }
+  return 4;
+}
 constant int u __attribute__((alias("t")));  // CHECK: line [[@LINE]]: error #1157
 // CHECK: 4 errors
