@@ -26,7 +26,9 @@ static bool cache_rest_of_list(token_cache& tokens) {
   token_cache rest{};
   for (int32_t open = 1; open > 0; get_token()) {
     const token_kind token = lex.curr_token;
-    if (token == tok_assign || token == tok_ellipsis || token == tok_semicolon || token == tok_end_of_source || closes_bracket(token)) {
+    const bool is_parameter =          // "T... rest" or "...", but not the "U..." of Pair<T, U...>
+        token == tok_assign || (token == tok_ellipsis && (next_token() == tok_identifier || next_token() == tok_rparen));
+    if (is_parameter || token == tok_semicolon || token == tok_end_of_source || closes_bracket(token)) {
       rescan_cached_tokens(rest);
       return false;
     }

@@ -713,6 +713,9 @@ TEST(Templates, MembersDefinedOutside) {
       {"template <class T> struct A { int f(); }; template <class T> using L = A<T>; template <class T> int L<T>::f() { return "
        "sizeof(T); }\nint i = A<int>().f();",
        "", {"--c++11"}},
+      {R"(struct S { template <class... U> int f(int i = L<n, U...>::v, int j = n < 3, U... rest) { return i + j; }
+          template <int i, class... T> struct L { static const int v = i; }; static const int n = 1; }; int k = S().f<>() + S().f<char>(1, 2, 3);)",
+       "", {"--c++11"}},
       // Each member's own definition is read, and what its body needs.
       {R"(template <class T> struct R { template <class U> struct I { U u; }; };
           template <class T> struct A { void f(T *, int); void f(T *); void g(T *t) { f(t, 1); f(t); } };
