@@ -27,6 +27,7 @@
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/pack_alignment.h"
+#include "frontend/declarations/pending_attributes.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/diagnostics/trace_line.h"
 #include "frontend/expressions/full_expression.h"
@@ -699,7 +700,10 @@ bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
   in.is_unnamed |= class_type->prints_as_unnamed && state.written_storage_class != sc_typedef;
   scope_opening opening{sck_class};
   opening.type = class_type;
+  uint8_t& visibility = class_type->class_supplement->visibility;
+  set_default_visibility(visibility, true);
   class_type->class_supplement->class_scope = push_scope(opening);
+  scopes.top().default_visibility = visibility;
   enter_own_name(class_type);
   for (const named_base& base : bases) check_type_access(base.named, base.at);
   push_stop_token_set();

@@ -14,6 +14,7 @@
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/exception_spec.h"
+#include "frontend/declarations/pending_attributes.h"
 #include "frontend/declarations/redeclaration.h"
 #include "frontend/diagnostics/trace_line.h"
 #include "frontend/expressions/full_expression.h"
@@ -299,6 +300,7 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   attach_decl_attributes(state);
   if (state.asm_name) apply_gnu_routine_asm_name(routine, state, false);
   take_dll_interface(*routine, *in.class_type, state, name);
+  set_default_visibility(routine->visibility, true);
   const bool says_override = modifiers.is_override || find_attribute(routine->attributes, "override", afm_standard);
   if (modifiers.is_override && !routine->is_override && !name.is_error)
     error_at(msg_override_member_does_not_override, name.position);

@@ -9,6 +9,7 @@
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/initializer.h"
+#include "frontend/declarations/pending_attributes.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
@@ -113,6 +114,7 @@ void declare_static_data_member(open_class& in, decl_parse_state& state, locator
   attach_decl_attributes(state);
   if (state.asm_name) apply_gnu_asm_name(variable, state, false);
   take_dll_interface(*variable, *in.class_type, state, name);
+  set_default_visibility(variable->visibility, true);
   if (lex.curr_token != tok_assign) return;
   const bool may_be_constant =
       is_integral_type(variable->type) || (opt.gnu_cplusplus_mode && is_real_floating_type(variable->type));

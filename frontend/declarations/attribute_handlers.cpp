@@ -381,7 +381,16 @@ void set_section(attribute_use& use) {
 void set_visibility(attribute_use& use) {
   uint8_t code = visibility_of_name(use.text(0));
   if (!code) return error_at(msg_unrecognized_visibility, use.arg(0)->position);
-  if (use.kind == iek_type) return refuse(sev_warning, msg_attribute_does_not_apply_to_type, use);
+  if (use.kind == iek_type) {          // of a class: its members' own
+    constexpr uint32_t kFirstOfClasses = 40000;
+    const bool is_new_class = is_class_type(use.type) && is_incomplete_type(use.type);
+    if (is_new_class && opt.gnu_cplusplus_mode && opt.gnu_version >= kFirstOfClasses) {
+      use.type->class_supplement->visibility = code;
+      return;
+    }
+    warning_at(msg_attribute_does_not_apply_to_type, use.attribute->position, use.type);
+    return disable(use.attribute);
+  }
   uint8_t& visibility = use.kind == iek_routine ? use.routine->visibility : use.variable->visibility;
   if (visibility && visibility != code) warning_at(msg_gnu_visibility_conflict, use.attribute->position);
   else visibility = code;
