@@ -318,7 +318,8 @@ class argument_scanner {
     if (!is_template || (param && !takes_template(*of_, *param, *arg, args_.first))) {
       const symbol* type = curr_token_type_symbol();       // an error: A<T>::template x, and nobody knows T yet
       if (is_template) error_here(msg_not_compatible_with_previous_decl, s);
-      else if (!type || !is_error_type(type->type)) error_here(msg_exp_template_arg);
+      else if (!type || !is_error_type(type->type) || (is_bound_parameter(type) && reads_for_errors_alone()))
+        error_here(msg_exp_template_arg);
       arg->kind = tak_type;
       arg->type = error_type();
     }
@@ -615,6 +616,16 @@ static symbol* class_around_itself(const template_symbol_supplement& of, const i
   return is_same ? instance->instance_symbol : nullptr;
 }
 
+// 1: an argument that has no default is missing, -1: there are too many.
+static int missing_arguments(const template_params& params, const il_template_arg* arg) {
+  for (const template_param& param : params) {
+    if (param.is_pack || (arg && arg->is_pack_expansion)) return 0;
+    if (!arg) return !param.has_default;
+    arg = arg->next;
+  }
+  return arg ? -1 : 0;
+}
+
 symbol* scan_template_id(symbol* named, const source_position& at, template_symbol_supplement* parameter) {
   if (named->kind != sk_class_template) {
     symbol* set = scan_function_template_id(named);
@@ -627,14 +638,12 @@ symbol* scan_template_id(symbol* named, const source_position& at, template_symb
   template_args args = argument_scanner(&of).scan();
   if (reads_for_errors_alone())
     if (symbol* own = class_around_itself(of, args)) return own;
-  if (has_unknown(args)) return templates.compares_members ? find_unknown_class(of, args) : nullptr;
-  if (of.is_stand_in && !in_pattern()) return nullptr;
-  size_t count = 0;
-  for (const il_template_arg* arg = args; arg; arg = arg->next) ++count;
-  const template_symbol_supplement& asked = parameter ? *parameter : of;               // T<int>, and T is A
-  if ((parameter && !complete_template_args(*parameter, args)) || !complete_template_args(of, args)) {
-    const bool too_many = count > asked.params.size();
-    error_at(too_many ? msg_too_many_template_args : msg_too_few_template_args, at, named);
+  const template_symbol_supplement& asked = parameter ? *parameter : of;                 // T<int>, and T is A
+  const int missing = missing_arguments(asked.params, args);
+  if (!missing && has_unknown(args)) return templates.compares_members ? find_unknown_class(of, args) : nullptr;
+  if (!missing && of.is_stand_in && !in_pattern()) return nullptr;
+  if (missing || (parameter && !complete_template_args(*parameter, args)) || !complete_template_args(of, args)) {
+    error_at(missing < 0 ? msg_too_many_template_args : msg_too_few_template_args, at, named);
     return nullptr;
   }
   return of.is_alias ? find_alias_instance(of, args) : find_template_class(of, args);

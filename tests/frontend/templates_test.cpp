@@ -599,6 +599,13 @@ TEST(Templates, DefinitionsThatNobodyUses) {
           template <class T, class U> struct A : S<T> { typedef T V; S<T> s; void f(S<T> *); void f(N::S<T> *); void f(S<U> *); void f(S<T, U>);
             void f(::S<V, int> *); void f(const N::S<V> *); void f(N::S<V> *); void g(S<S<T> >); void g(S<S<U> >); void g(S<S<V> >); };
           A<int, char> a;)", "3:406 3:406 3:406"},
+      // How many arguments there are, and of which kind, is known whatever T is.
+      {R"(template <template <class> class W> struct A { W<> a;
+            void f(W<int, int>); typedef W<A<W> *> B; };
+          template <class T, class U = T> struct C : C<T, T, T> { };
+          template <class T> struct D { A<T> *a;
+            C<> *c; C<T> *d; template <class U> struct I { }; A<I> *e; A<T::template I> *f; };)",
+       "1:445 2:446 3:446 4:899 5:445"},
       // All of this may be right, whatever T and N are.
       {R"(template <class T> struct S { T x; typedef typename T::type type; };
           template <class T, int N> struct A : T, S<T> {
