@@ -87,9 +87,11 @@ class using_scanner {
   static bool may_stand_beside(const symbol* known, const symbol* target) {
     if (!known) return true;
     const symbol* other = underlying_symbol(const_cast<symbol*>(known));
-    const auto may_hide = [](const symbol* s) { return !is_type_name_kind(s->kind); };
-    return other == target || names_unknown_type(other) || (is_function_kind(other->kind) && is_function_kind(target->kind)) ||
-           (is_tag_kind(other->kind) && may_hide(target)) || (is_tag_kind(target->kind) && may_hide(other));
+    return other == target || names_unknown_type(other) ||
+           (is_function_kind(other->kind) && is_function_kind(target->kind)) ||
+           ((known->kind == sk_projection ? is_tag_kind(other->kind) : may_be_hidden(other)) &&
+            !is_type_name_kind(target->kind)) ||
+           (may_be_hidden(target) && !is_type_name_kind(other->kind));
   }
 
   // One entity. `named`: as the base has it, perhaps by a declaration like this one.

@@ -103,6 +103,8 @@ void check_exception_spec(const il_type* declared, const symbol* earlier, const 
   if (!opt.exceptions || !known) return;
   const il_exception_spec* own = skip_typerefs(declared)->routine_supplement->exception_spec;
   const il_exception_spec* before = known->routine_supplement->exception_spec;
+  const bool is_told = !opt.cplusplus11_mode || symbol_special_function_kind(earlier) != sfk_destructor;
+  if (!is_told && (!own || !own->types) && (!before || !before->types)) return;          // ~S() is ~S() throw()
   if (own == before || (!before && !earlier->position)) return;      // the language declares operator delete(void *)
   traced t(4, "check_exception_spec");
   if (!own) {

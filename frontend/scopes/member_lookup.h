@@ -14,6 +14,8 @@
 namespace fe {
 
 inline bool names_own_class(const symbol* s) { return s->kind == sk_type && s->is_injected_class_name; }
+// struct stat, by a function stat. Not what "typedef struct S { } S;" declares.
+inline bool may_be_hidden(const symbol* s) { return is_tag_kind(s->kind) && !s->is_typedef_too; }
 // `struct A<x>`, and x is an error.
 inline bool names_unknown_type(const symbol* s) { return s->kind == sk_type && s->type->kind == tk_error; }
 inline bool is_mere_name(const symbol* s) { return s->kind == sk_undefined && is_cplusplus(); }

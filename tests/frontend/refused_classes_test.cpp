@@ -376,6 +376,10 @@ TEST(RefusedClasses, EachLine) {
           void N::f() { }
           int N::x; void N::g() { f(); } void M::f() { } int M::x;)",
        "2:168 4:745 5:745", {"--no_warnings"}},
+      // What "typedef struct a { } a;" declares can't be hidden.
+      {R"(namespace N { typedef int a; } typedef struct a { } a; using N::a;
+          struct B { typedef struct T { } T; }; struct E : B {
+            int T; using B::T; };)", "1:101 3:101", {"--no_warnings"}},
       // Names that mean two things, or that something else has already.
       {R"(namespace N { template<class T> struct A { }; typedef int C; } struct A { }; struct C { }; namespace M { using namespace N; struct C *c; }
           using namespace N; struct A a;
@@ -459,6 +463,8 @@ TEST(RefusedClasses, ExceptionSpecifications) {
           template<> void f(long);)",
        "3:808 4:809", {"--strict"}},
       {"template<class T> void f(T) throw(int); template<> void f(char) throw(char);", ""},
+      {"struct S { ~S(); }; S::~S() throw() { }", "1:539"},
+      {"struct S { ~S(); }; S::~S() throw() { }", "", {"--c++11"}},
   });
 }
 
