@@ -105,7 +105,7 @@ VtcError checkWay(VtcBinaryType from, VtcBinaryType to, const TargetInfo& target
     case Content::X86: return toIsa ? VTC_SUCCESS : VTC_INVALID_ARG;
     case Content::CodeGen:
       if (isHsailTarget(target)) return VTC_SYS_ERROR;
-      if (wanted == Content::X86) return VTC_SUCCESS;  // that is what it is
+      if (wanted == Content::X86 && isX86Target(target)) return VTC_SUCCESS;  // that is what it is
       break;
     default: break;
   }
@@ -115,6 +115,7 @@ VtcError checkWay(VtcBinaryType from, VtcBinaryType to, const TargetInfo& target
     case Content::HsailIl: return VTC_SYS_ERROR;
     default: break;
   }
+  if (!suits(wanted, target)) return VTC_INVALID_BINARY;
   if (kTypes[to].stage < kTypes[from].stage) return VTC_INVALID_ARG;
   if (content == Content::Spir && wanted == Content::LlvmIr) return VTC_SUCCESS;
   return kTypes[to].stage > kTypes[from].stage || content == wanted ? VTC_SUCCESS : VTC_UNSUPPORTED;

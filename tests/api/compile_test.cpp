@@ -44,6 +44,7 @@ TEST(Compile, TypesThatDontGoTogether) {
       {"x86", "Generic", VTC_SEC_ISA, 18, 14, VTC_INVALID_ARG},
       {"x86", "Generic", VTC_SEC_SOURCE, 6, 14, VTC_INVALID_BINARY},
       {"x86", "Generic", VTC_SEC_SOURCE, 8, 14, VTC_INVALID_BINARY},
+      {"x86", "Generic", VTC_SEC_SOURCE, 1, 7, VTC_INVALID_BINARY},
       {"x86", "Generic", VTC_SEC_CG, 10, 12, VTC_INVALID_ARG},
       {"x86", "Generic", VTC_SEC_CG, 10, 14, VTC_CODEGEN_FAILURE},  // assembly text, and use-jit is on
       {"x86", "Generic", VTC_SEC_COUNT, 1, 13, VTC_ELF_ERROR},
@@ -55,6 +56,7 @@ TEST(Compile, TypesThatDontGoTogether) {
       {"x86", "Generic", VTC_SEC_LLVMIR, 3, 17, VTC_INVALID_ARG},
       {"x86", "Generic", VTC_SEC_LLVMIR, 3, 14, VTC_FRONTEND_FAILURE},
       {"zoril", "Lunden", VTC_SEC_CG, 10, 14, VTC_INVALID_BINARY},
+      {"zoril", "Lunden", VTC_SEC_CG, 12, 10, VTC_INVALID_BINARY},
       {"zoril", "Lunden", VTC_SEC_SOURCE, 6, 12, VTC_UNSUPPORTED},
       {"zoril", "Lunden", VTC_SEC_INTERNAL, 7, 14, VTC_INVALID_ARG},
       {"hsail", nullptr, VTC_SEC_SOURCE, 9, 14, VTC_SYS_ERROR},
