@@ -265,7 +265,10 @@ il_type* scan_typeof_operator(source_position& end) {
   if (opt.report_gnu_extensions) warning_at(msg_typeof_is_gnu_extension, at);
   get_token();
   sized_operand operand;
-  scan_sized_operand(operand, is_cplusplus());
+  // C++ reads "typeof (p)->x y;", C "typeof (f) (*p)(int);".
+  const bool is_in_parentheses = !is_cplusplus() && lex.curr_token == tok_lparen;
+  if (!is_cplusplus() && !is_in_parentheses) error_here(msg_exp_lparen);
+  scan_sized_operand(operand, is_cplusplus(), is_in_parentheses ? prec_postfix : prec_unary);
   end = operand.end_position;
   if (is_error_type(operand.type)) return operand.type;
   il_type* type = alloc_type(tk_typeref);

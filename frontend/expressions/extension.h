@@ -1,5 +1,6 @@
 // Parts of expressions that declarations, too, are made of or take part in.
 #pragma once
+#include "frontend/expressions/expression.h"
 #include "frontend/operands/operand.h"
 
 namespace fe {
@@ -17,6 +18,7 @@ struct sized_operand {
   source_position position, end_position;
   il_expr_node* expr;                  // null: a type was written
 };
-void scan_sized_operand(sized_operand& result, bool takes_bit_fields = false);     // behind the keyword
+// Behind the keyword.
+void scan_sized_operand(sized_operand& result, bool takes_bit_fields = false, precedence level = prec_unary);
 
 } // namespace fe

@@ -83,7 +83,7 @@ void make_sizeof_operand(const sized_operand& sized, const source_position& at, 
 
 } // namespace
 
-void scan_sized_operand(sized_operand& result, bool takes_bit_fields) {
+void scan_sized_operand(sized_operand& result, bool takes_bit_fields, precedence level) {
   expr_context context{ek_unevaluated};
   context.unevaluated_cleanup_deferred = true;
   result = {};
@@ -91,7 +91,7 @@ void scan_sized_operand(sized_operand& result, bool takes_bit_fields) {
   if (lex.curr_token == tok_lparen && scan_parenthesized_type(result, op)) {
     // a type, or a literal of one
   } else {
-    scan_expr(op, prec_unary);
+    scan_expr(op, level);
     convert_operand_value(op, kKeepAll);
     if (op.kind == ok_indefinite_function) convert_operand_value(op);
     if (!takes_bit_fields && operand_designates_bit_field(op) && opt.source_dialect != dialect_old_c)

@@ -69,6 +69,8 @@ TEST(Declarations, AttributesOfFunctionTypes) {
       {"typedef int (*print)(const char *, ...); print a __attribute__((format(printf, 1, 2))), b;\n"
        "void f(print c __attribute__((format(printf, 1, 2))), print d) {\na(\"%d\", \"a\");\nb(\"%d\", \"a\");\nc(\"%d\", \"a\");\nd(\"%d\", \"a\"); }",
        "3:184w 5:184w", c},
+      {"int g(int); void f(void) { __typeof__(1) (*p)(__typeof__(2)) = g, (q); q = p(1); __typeof__(q) *r = &q; *r = 2; }\n"
+       "__typeof__ g(1) a;", "2:125", c},
   });
 }
 
