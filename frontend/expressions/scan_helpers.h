@@ -78,7 +78,7 @@ inline message_id message_for_runtime_operator() {
   }
 }
 
-void select_field(operand& op, il_field* field, bool through_pointer);
+void select_field(operand& op, il_field* field, bool through_pointer, bool is_of_value = false);
 // The member that was found, of an object or (through_pointer) of what a pointer points to.
 // `is_own_base`: the object is a part of `this`, whose protected members may be used.
 void select_found_member(operand& op, symbol* named, bool through_pointer, const source_range& name, bool is_qualified,

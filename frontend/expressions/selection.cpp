@@ -132,8 +132,8 @@ symbol* find_member(const il_type* class_type, const symbol_header* name) {
 
 } // namespace
 
-void select_field(operand& op, il_field* field, bool through_pointer) {
-  bool is_object = through_pointer || op.state == os_lvalue;
+void select_field(operand& op, il_field* field, bool through_pointer, bool is_of_value) {
+  bool is_object = !is_of_value && (through_pointer || op.state == os_lvalue);
   const bool is_xvalue = !through_pointer && op.is_xvalue;
   if (!through_pointer) check_operand_index_bound(op);
   if (through_pointer) op.references = nullptr;          // the pointer was read; what it points to has no name
@@ -269,8 +269,8 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
     error_in_expr_at(msg_ambiguous_name, name.start, named);
     return convert_operand_to_error(op);
   }
-  if (!through_pointer && op.state == os_rvalue && needs_object(member) && member->kind != sk_field)
-    materialize_class_rvalue(op);
+  const bool is_value = !through_pointer && op.state == os_rvalue;
+  if (is_value && needs_object(member) && member->kind != sk_field) materialize_class_rvalue(op);
   bool is_this =
       through_pointer && op.kind == ok_expression && op.expr->kind == enk_variable && op.expr->variable->is_this;
   const bool is_any_object = is_this || is_own_base || !needs_object(member);
@@ -286,7 +286,7 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
   switch (member->kind) {
     case sk_field:
       record_symbol_reference(su_reference, member, name.start, true);
-      select_field(op, member->field, through_pointer);
+      select_field(op, member->field, through_pointer, is_value);       // though its base part became an object
       if (op.kind != ok_error && is_error_type(op.type)) convert_operand_to_error(op);
       return;
     case sk_member_function:

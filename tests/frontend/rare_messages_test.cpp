@@ -107,6 +107,8 @@ TEST(RareMessages, Operands) {
                 "int f(C c) { return c + 1; }"},
       {"1:2187", "struct V { int operator[](int); }; struct T { V v; }; int i = __builtin_offsetof(T, v[1]);"},
       {"1:1737", "int f() { union { int a; }; a = 1; return [=]() { return a; }(); }", {"--c++11"}},
+      {"2:139 3:139 4:161 5:464", "struct A { int x; }; struct B : A { }; struct V : virtual A { }; B f(); V g();\n"
+       "void h() { f().x = 1; }\nvoid i() { g().x++; }\nint *p = &f().x;\nint &r = f().x; const int &s = f().x;"},
       {"1:146", "char a[4] = \"abc\"; char b[3] = \"abc\";"},
       {"", "char b[3] = \"abc\";", {"--c"}},
   });

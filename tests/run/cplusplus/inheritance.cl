@@ -97,3 +97,23 @@ extern "C" void virtuals(int *out) {
   copy(&all[1], &all[0]);
   out[2] = ((char *)&all[1] - (char *)&all[0]) % 32 ? 0 : all[1].a[7];
 }
+
+// A returned object's members are values, those of its bases too; a constant reference keeps their object.
+// RUN: for l in 0 3; do %run -k values -o "-w -Wf,--opencl=0 -x vuz++ -O$l" %s i32[7]:0; done | FileCheck %s --check-prefix=VALUES
+// VALUES-COUNT-2: i32[]:1,3,6,8,4,11,12
+struct Pair { int x, y; };
+struct Parts {
+  int n, list[2]; Pair pair; int &other; unsigned bits : 5;
+  Parts(int i, int &r) : n(i), other(r), bits(i) { list[1] = i + 1; pair.y = i + 3; }
+};
+struct Near : Parts { int own; Near(int i, int &r) : Parts(i, r), own(0) {} };
+struct Far : virtual Parts { int own; Far(int i, int &r) : Parts(i, r), own(0) {} };
+static Near near_by(int i, int &r) { return Near(i, r); }
+extern "C" void values(int *out) {
+  int other = 7, Parts::*n = &Parts::n;
+  out[0] = Near(1, other).n; out[1] = near_by(2, other).list[1]; out[2] = Far(3, other).pair.y;
+  Near(1, other).other = 8; out[3] = other;
+  out[4] = near_by(4, other).bits;
+  const int &kept = near_by(11, other).n; out[5] = kept;
+  out[6] = near_by(12, other).*n;
+}
