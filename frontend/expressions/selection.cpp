@@ -205,12 +205,14 @@ bool convert_to_declaring_class(operand& op, const symbol* named, const symbol* 
   if (own != named->parent_class) {
     const il_base_class* base = find_base_class(own, named->parent_class);
     const bool is_unrelated = !base;
+    const il_type* declaring = named->parent_class;
     if (is_unrelated) {
       const il_type* in = inherited && !named->is_using_decl ? inherited->type : named->parent_class;
       inherited = nullptr;
-      base = find_base_class(own, in && using_in_class(in, member) ? in : member->parent_class);
+      declaring = in && using_in_class(in, member) ? in : member->parent_class;
+      base = find_base_class(own, declaring);
     }
-    if (!base && own != member->parent_class) {
+    if (!base && own != declaring) {
       error_in_expr_at(msg_qualified_name_not_member_or_base, at, const_cast<il_type*>(own));
       return false;
     }

@@ -54,7 +54,11 @@ class Program(generators.Choices):
             shape = self.random.random()
             if shape < 0.1:
                 call = self.by_address(sets)
-            elif shape < 0.2:
+            elif shape < 0.25:
+                owner = self.pick(self.classes)
+                owner = self.pick([f"v{owner}.", f"c{owner}.", f"r{owner}().", f"(&v{owner})->", f"v{owner}.{self.pick(self.classes)}::"])
+                call = f"{owner}m({self.value()})"
+            elif shape < 0.35:
                 name, count = self.pick(sets)
                 arguments = ", ".join(self.chosen_value() for _ in range(count))
                 call = f"{name}({arguments})"
@@ -111,9 +115,20 @@ class Program(generators.Choices):
         self.conversions[name] = len(conversions) + sum(self.conversions[b] for b in bases)
         for kind in conversions:
             members.append(f"operator {kind}(){self.pick(['', ' const'])};")
+        members += self.functions(bases)
         space = self.pick(SPACES)
         self.lines.append(self.within(space, f"struct {name}{base} {{ {' '.join(members)} }};") + f" using {space}::{name};" * bool(space))
         self.classes.append(name)
+
+    # The functions m of a class; perhaps those of a base, too.
+    def functions(self, bases):
+        for kind in self.random.sample(self.parameter_types(), self.pick([0, 1, 2, 4])):
+            for quality in self.pick([["static"], [""], [""], [" const"], ["", " const"], [" const", " volatile"]]):
+                head, tail = ("static ", "") if quality == "static" else ("", quality)
+                yield f"{head}char (&m({kind}){tail}){self.result()};"
+        yield f"char (&m(Last *)){self.result()};"
+        if bases and self.chance(0.4):
+            yield f"using {self.pick(bases)}::m;"
 
     def parameter_types(self):
         types = list(NUMBERS) + ["int *", "const char *", "void *", "int *const &", "const int (&)[2]", "int &", "const int &",
