@@ -54,7 +54,7 @@ void convert_arm(operand& op, il_type* type) {
 // int and const int: what promises less can be either of them.
 void match_qualifiers(operand& from, const operand& to) {
   user_conversion_info found;
-  if (from.state != os_lvalue || to.state != os_lvalue || from.is_xvalue != to.is_xvalue || is_array_type(to.type) ||
+  if (from.state != os_lvalue || to.state != os_lvalue || from.is_xvalue != to.is_xvalue ||
       f_identical_types(from.type, to.type) || !f_types_are_compatible(from.type, to.type, cf_ignore_qualifiers) ||
       address_space_of(own_qualifiers(from.type)) != address_space_of(own_qualifiers(to.type)))
     return;
@@ -121,8 +121,10 @@ il_type* prepare_cplusplus_arms(operand& a, operand& b, const source_position& a
     convert_class_arms(a, b, at);
   if (!has_class) match_qualifiers(a, b), match_qualifiers(b, a);
   if (a.kind == ok_error || b.kind == ok_error || in_constant_context()) return nullptr;
-  is_object = a.state == os_lvalue && b.state == os_lvalue && a.kind == ok_expression && b.kind == ok_expression &&
-              a.is_xvalue == b.is_xvalue && f_identical_types(a.type, b.type);
+  const auto lies_somewhere = [](const operand& op) {
+    return op.state == os_lvalue && (op.kind == ok_expression || is_string_literal(op));
+  };
+  is_object = lies_somewhere(a) && lies_somewhere(b) && a.is_xvalue == b.is_xvalue && f_identical_types(a.type, b.type);
   if (is_object) {
     set_reference_use(a, su_address);
     set_reference_use(b, su_address);

@@ -85,6 +85,8 @@ class conversion_search {
       try_templates_of(skip_typerefs(base->type), type, only_references);
   }
 
+  void take_explicit_constructors() { constructs_ = true; }
+
   void list_equals() const {
     for (const symbol* function : equals_) diag_supplement(msg_entity_with_type_item, function);
   }
@@ -250,6 +252,7 @@ bool find_constructor_for_temporary(const operand& op, il_type* type, user_conve
   if (!is_class_type(type) || op.state != os_rvalue || !skip_typerefs(type)->symbol->class_supplement->copies_nonconst)
     return false;
   conversion_search search(op, co_nested);
+  search.take_explicit_constructors(); // S s = 1; is S s(S(1));
   search.try_constructors(type);
   return search.result(found);
 }

@@ -144,15 +144,16 @@ class Program(generators.Choices):
         home = self.pick(["", "H", "H", "N"])
         seen = set()
         for _ in range(self.random.randint(1, 6)):
-            parameters = ", ".join(self.pick(self.parameter_types()) for _ in range(count))
-            if self.random.random() < 0.1:
-                parameters = "..."
+            patterns = ["T", "T &", "const T &", "T *", "const T *", "T (&)[2]", "volatile T &"]
+            kinds = [self.pick(patterns if self.chance(0.25) else self.parameter_types()) for _ in range(count)]
+            parameters = ", ".join(kinds) if self.chance(0.9) else "..."
             key = re.sub(r"\s", "", parameters)
             if key in seen:
                 continue
             seen.add(key)
             space = self.pick([home] * 5 + SPACES)
-            self.lines.append(self.within(space, f"char (&{name}({parameters})){self.result()};"))
+            template = "template <class T> " * bool(re.search(r"\bT\b", parameters))
+            self.lines.append(self.within(space, f"{template}char (&{name}({parameters})){self.result()};"))
             if home and space == home and self.random.random() < 0.3:
                 self.bring(home, name)
         self.lines.append(f"char (&{name}(Last &)){self.result()};")       # so that the name is always known
@@ -198,7 +199,7 @@ class Program(generators.Choices):
     def by_address(self, sets):
         name, count = self.pick(sets)
         parameters = ", ".join(self.pick(self.parameter_types()) for _ in range(count))
-        declared = [re.search(rf"char \(&{name}\((.*)\)\)(\[\d+\])", line) for line in self.lines]
+        declared = [re.search(rf"char \(&{name}\((.*)\)\)(\[\d+\])", line) for line in self.lines if "template" not in line]
         declared = [match for match in declared if match]
         function = self.pick(declared)
         if self.random.random() < 0.8:

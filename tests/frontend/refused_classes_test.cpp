@@ -740,6 +740,9 @@ TEST(RefusedClasses, WhatOverloadingAccepts) {
            "typedef int N; struct V { operator N() const; operator const N() const; }; V::operator int() const { return 1; } int i = V().operator N();",
            "struct T { T(const char *); operator const char *() const; }; const char *f(int i, T &t) { return i ? t : \"none\"; }",
            "struct R { int *p; }; struct P { P(); P(P &); P(R); operator R(); }; P f() { return P(); } P a(f()), b = f();",
+           "template <int> struct I; template <> struct I<2> { int x; }; char a[2]; int f(bool b) { const char (&r)[2] = b ? \"x\" : "
+           "\"y\"; return r[0] + I<sizeof(b ? \"x\" : \"y\")>().x + I<sizeof(b ? a : \"x\")>().x; }",
+           "struct A { }; struct B : A { B(B &); explicit B(A); B(int); }; B b = 1; void f(B); void g() { f(1); }",
            "struct A { }; int &f(const A &); void f(const volatile A &); void g(A a) { f(a) = 1; }",
            "struct A { operator short(); operator long(); }; int f(A a, int *p) { return p[a] + *(a + p); }",
            "char a[4]; int i = (const int &)a; struct A { int x; operator int &(); }; A f(); void g() { (int &)f() = 1; }",
