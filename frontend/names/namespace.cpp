@@ -266,7 +266,7 @@ void bring_in(const locator& name, symbol* named) {
   symbol* tag = declared_here(name, lo_tag);             // which the other one may hide
   if (tag && is_same_entity(tag, target)) return;
   for (symbol* other : {known, tag})
-    if (other && may_be_hidden(underlying_symbol(other)) == may_be_hidden(target))
+    if (other && !is_same_entity(other, target) && may_be_hidden(underlying_symbol(other)) == may_be_hidden(target))
       return error_at(msg_id_already_declared, name.position, name.header->name);
   link_symbol_into_scope(make_projection(name, target), scopes.decl_scope_index, true);
 }

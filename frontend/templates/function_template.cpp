@@ -827,9 +827,6 @@ symbol* function_instance_for_call(symbol* function_template, const arg_operand_
                                    conversion_occasion occasion) {
   return instance_for(function_template, given_arguments{arguments, occasion});
 }
-symbol* function_instance_of_type(symbol* function_template, il_type* type) {
-  return instance_for(function_template, type);
-}
 symbol* conversion_instance(symbol* function_template, il_type* type) {
   return instance_for(function_template, wanted_result{type});
 }
@@ -838,6 +835,15 @@ static symbol* instance_as_given(symbol* with_arguments) {
   const template_params& params = with_arguments->template_supplement->params;
   if (std::any_of(params.begin(), params.end(), [](const template_param& p) { return p.is_pack; })) return nullptr;
   return instance_for(with_arguments, nothing_more{});
+}
+
+symbol* function_instance_of_type(symbol* function_template, il_type* type) {
+  symbol* s = instance_for(function_template, type);
+  if (s || !function_template->explicit_args || !(s = instance_as_given(function_template))) return s;
+  il_type* made = s->routine->type;                // its type may say more: A<N>, where A takes another type
+  return equivalent_param_type_lists(made, type, 0, nullptr) &&
+                 f_identical_types(skip_typerefs(made)->return_type, skip_typerefs(type)->return_type)
+             ? s : nullptr;
 }
 
 symbol* function_of_template_id(symbol* set) {

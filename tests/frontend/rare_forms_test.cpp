@@ -46,6 +46,9 @@ TEST(RareForms, NamesOfTwoThings) {
        "struct T { }; namespace N { template<class X> struct T { struct T *own; }; struct ::T t; T<int> u;\n"
        "struct T *p; }"},
       {"",
+       "namespace N { struct T { }; } namespace M { using N::T; typedef struct T T; struct T t; } "
+       "namespace O { typedef N::T T; using N::T; struct T t; }"},
+      {"",
        "template<class T> struct A { }; template<class T> using B = A<T>; template<class T> using P = T *; "
        "template<template<class> class X> struct C; template<> struct C<P> { }; C<P> c; "
        "template<template<class> class X, class T> void f(X<T>); void g(int *p) { f<B>(A<int>()); f<P>(p); }",

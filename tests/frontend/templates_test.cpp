@@ -174,8 +174,9 @@ TEST(Templates, SpecialisationsInstantiationsAndDepth) {
       // Parameters are pointers where the arguments are arrays or functions, and have no own "const".
       {R"(template <class T> void f(T, T) { } template void f<const int>(int, const int); template <> void f<int[3]>(int *, int[]) { }
           template <class T, class U> void g(const T, U) { } template void g<int()>(int(), char); template <> void g<int[2]>(const int *, char);
-          template void g<int[2]>(int *, long);)",
-       "3:496 2:928w"},
+          template void g<int[2]>(int *, long); template <unsigned N> struct U { }; template <int N> void h(U<N>) { } template void h<6>(U<6>);
+          template void h<6>(U<7>);)",
+       "3:496 4:496 2:928w"},
       // What &S::f is, only the instance knows. And with T for int, ++ is written behind its operand.
       {R"(template <void (*)()> struct A { int i; }; template <int *> struct B { int i; }; template <class T, int T::*> struct C { int i; };
           template <class T> struct S { static void f() { } static int s; int m; typedef A<&S::f> F; B<&s> g() { return B<&s>(); }
