@@ -149,7 +149,9 @@ class override_finder {
 
   void overrides(il_base_class* base, il_routine* other, il_base_class* covariant) {
     routine_->is_virtual = routine_->is_override = true;
-    if (!exception_specs_compatible(other->type, routine_->type)) {
+    const bool throws_nothing = opt.cplusplus11_mode && routine_->special_kind == sfk_destructor &&
+                                !skip_typerefs(routine_->type)->routine_supplement->exception_spec;
+    if (!throws_nothing && !exception_specs_compatible(other->type, routine_->type)) {
       bool is_implicit = routine_->is_compiler_generated;
       diag_at(is_implicit ? strict_or(sev_warning) : int(opt.microsoft_mode ? sev_warning : sev_soft_error),
               is_implicit ? msg_looser_implicit_exception_spec : msg_looser_exception_spec,

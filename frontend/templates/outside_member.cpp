@@ -368,7 +368,8 @@ void read_for(const symbol* member, const template_instance& instance, const out
 }
 
 bool is_storage_class(token_kind token) {
-  return token == tok_static || token == tok_extern || token == tok_register || token == tok_auto;
+  return token == tok_static || token == tok_extern || token == tok_register ||
+         (token == tok_auto && !opt.cplusplus11_mode);   // where it's a type: auto A<T>::f() -> T
 }
 
 } // namespace

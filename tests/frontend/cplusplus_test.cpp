@@ -797,7 +797,11 @@ TEST(CPlusPlus, DeducedTypes) {
           auto (*y)(int) = f; auto (&z)(int) = *y; int o = y(1) + z(2); struct U { S v() const; }; auto (U::*w)() const = &U::v;
           auto (*q)(char) = f;
           struct A { int a, m(); auto n() -> decltype(this->a) { return a; } auto o(A &b) -> decltype(b.m());
-            char p[sizeof(((A *)0)->a)]; };)", "9:139 13:255 19:146 21:396"},
+            char p[sizeof(((A *)0)->a)]; };
+          template <class T> struct B { T t; auto f() -> T; template <class V> static auto g(V v) -> decltype(v); };
+          template <class T> auto B<T>::f() -> T { return t; }
+          template <class T> template <class V> auto B<T>::g(V v) -> decltype(v) { return v; } int h = B<int>().f() + B<char>::g(1);
+          )", "9:139 13:255 19:146 21:396"},
       {R"(auto a;
           auto b = 1, c = 2.0;
           auto d[2] = {1, 2};

@@ -464,7 +464,7 @@ TEST(RefusedClasses, ExceptionSpecifications) {
        "3:808 4:809", {"--strict"}},
       {"template<class T> void f(T) throw(int); template<> void f(char) throw(char);", ""},
       {"struct S { ~S(); }; S::~S() throw() { }", "1:539"},
-      {"struct S { ~S(); }; S::~S() throw() { }", "", {"--c++11"}},
+      {"struct S { ~S(); }; S::~S() throw() { } struct T { virtual ~T() throw(); }; struct U : T { ~U(); };", "", {"--c++11"}},
   });
 }
 
