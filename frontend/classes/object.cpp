@@ -302,13 +302,14 @@ void check_elided_copy(const operand& value, il_type* type, bool is_explicit) {
   if (made && made->kind == dik_constructor && is_copy_constructor(made->constructor, class_type, nullptr, true, false))
     return;                                              // it was copied
   symbol *chosen = nullptr, *takes_objects = nullptr, *explicit_one = nullptr;
+  bool has_templates = false;
   for (symbol* s : overloads_of(members_of(class_type).constructors)) {
     if (s->kind == sk_function_template) {
       const il_param_type* first = s->template_supplement->pattern->routine_supplement->param_types;
-      const bool takes_object_alone = first && is_reference_type(first->type) && !is_rvalue_reference_type(first->type) &&
-                                      !(own_qualifiers(skip_typerefs(first->type)->pointed_type) & tq_const);
-      if (takes_object_alone) continue;
-      return;                          // it may copy, too
+      const bool takes_named_alone = first && is_reference_type(first->type) && !is_rvalue_reference_type(first->type) &&
+                                     !(own_qualifiers(skip_typerefs(first->type)->pointed_type) & tq_const);
+      has_templates |= !takes_named_alone;
+      continue;
     }
     type_qualifier_set qualifiers = 0;
     if (!is_copy_constructor(s->routine, class_type, &qualifiers, true, false)) continue;
@@ -318,6 +319,9 @@ void check_elided_copy(const operand& value, il_type* type, bool is_explicit) {
     else if (!moves && (qualifiers & (tq_const | tq_volatile)) != tq_const) takes_objects = s;
     else if (!chosen || moves) chosen = s;
   }
+  user_conversion_info found;
+  if (has_templates && (chosen || !takes_objects || find_constructor_for_temporary(value, type, found)))
+    return;                                                // one of them copies it, or may
   const source_position& at = value.start_position;
   if (chosen && chosen->routine->is_deleted) error_in_expr_at(msg_deleted_elided_copy, at, chosen);
   else if (chosen) check_member_access(chosen, class_type, at, msg_inaccessible_elided_copy);

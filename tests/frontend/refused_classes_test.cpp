@@ -617,6 +617,7 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:421", "struct A { operator int(); operator long(); }; void f(A a) { switch (a) { } }"},
       {"1:694", "class A { A(const A &); public: A(int); }; A a = 1;"},
       {"1:695", "struct A { A(A &); A(int); }; A a = 1;"},
+      {"1:695", "struct A { A(A &); template <class T> A(T); }; A a = 1;"},
       {"1:1818", "struct A { A(int); A(const A &) = delete; }; A a = 1;", "--c++11"},
       {"1:1793", "struct A { A() = delete; }; A a;", "--c++11"},
       {"1:835", "struct A { void operator delete(void *, int); }; void g(A *a) { delete a; }"},
