@@ -138,12 +138,13 @@ void cast_object(cast c, operand& op) {
   }
   const bool converts = c.op == tok_static_cast || c.op == tok_lparen;
   if (op.kind == ok_indefinite_function) return converts ? bind_as_reference(c.type, op) : convert_operand_value(op);
-  if (op.state != os_lvalue && op.state != os_function) {
+  const bool is_value = op.state != os_lvalue && op.state != os_function;
+  if (is_value) {
     user_conversion_info found;
     if (op.kind != ok_error && converts && !is_rvalue_reference_type(c.type) &&
         !find_conversion(op, c.type, co_direct, found) && !found.is_ambiguous)
       return error_on_operand(msg_expr_not_lvalue, op);
-    const bool may_be_made = converts || is_rvalue_reference_type(c.type);
+    const bool may_be_made = converts || (is_rvalue_reference_type(c.type) && c.op != tok_reinterpret_cast);
     if (may_be_made && is_class_type(op.type)) materialize_class_rvalue(op);
     else if (converts) return bind_as_reference(c.type, op);
     else return error_on_operand(msg_expr_not_lvalue, op);
@@ -168,9 +169,13 @@ void cast_object(cast c, operand& op) {
                            : f_types_are_compatible(op.type, type, cf_accept_error | cf_ignore_qualifiers);
   const il_base_class* base = converts ? base_class_of_type(type, op.type) : nullptr;
   if (base && c.op == tok_static_cast) check_base_access(type, op.type, op.start_position);
-  if (base) return convert_to_derived(op, skip_typerefs(type), base);
+  if (base) {
+    convert_to_derived(op, skip_typerefs(type), base);
+    return void(op.is_xvalue = is_rvalue_reference_type(c.type));
+  }
   user_conversion_info found;
   const bool keeps_bits = c.op == tok_lparen && !find_conversion(op, c.type, co_direct, found) && !found.is_ambiguous;
+  if (keeps_bits && is_value && !is_same) return error_on_operand(msg_expr_not_lvalue, op);          // it has no place
   if (c.op == tok_reinterpret_cast || is_same || keeps_bits) {
     if (operand_designates_bit_field(op)) return error_on_operand(msg_address_of_bit_field, op);
     source_position start = op.start_position, end = op.end_position;
@@ -186,6 +191,8 @@ void cast_object(cast c, operand& op) {
     apply_conversion(op, c.type, found);
     return dereference_reference_operand(op, false);
   }
+  // static_cast<Base &&>(b) gives up a part of what has a name.
+  if (is_rvalue_reference_type(c.type) && base_class_of_type(op.type, type)) op.is_xvalue = true;
   if (c.op != tok_const_cast) return bind_as_reference(c.type, op);
   error_on_operand(msg_const_cast_changes_type, op);
 }
