@@ -173,6 +173,8 @@ void cast_object(cast c, operand& op) {
     convert_to_derived(op, skip_typerefs(type), base);
     return void(op.is_xvalue = is_rvalue_reference_type(c.type));
   }
+  // (Base &&)b gives up a part of what has a name.
+  if (is_rvalue_reference_type(c.type) && base_class_of_type(op.type, type)) op.is_xvalue = true;
   user_conversion_info found;
   const bool keeps_bits = c.op == tok_lparen && !find_conversion(op, c.type, co_direct, found) && !found.is_ambiguous;
   if (keeps_bits && is_value && !is_same) return error_on_operand(msg_expr_not_lvalue, op);          // it has no place
@@ -191,8 +193,6 @@ void cast_object(cast c, operand& op) {
     apply_conversion(op, c.type, found);
     return dereference_reference_operand(op, false);
   }
-  // static_cast<Base &&>(b) gives up a part of what has a name.
-  if (is_rvalue_reference_type(c.type) && base_class_of_type(op.type, type)) op.is_xvalue = true;
   if (c.op != tok_const_cast) return bind_as_reference(c.type, op);
   error_on_operand(msg_const_cast_changes_type, op);
 }

@@ -43,7 +43,7 @@ TEST(CPlusPlus, RvalueReferencesToVariables) {
   // A cast to && gives up what has a name, or a part of it. What has no place isn't read as something else.
   check({{R"(struct A { int a; }; struct B : A { int b; }; struct C { }; char (&f(A &&))[2]; char (&f(A &))[1]; A a(); B b;
           typedef char t[sizeof f(static_cast<A &&>(b)) == 2 && sizeof f((A &&)b) == 2 ? 1 : -1];
-          A &&p = static_cast<A &&>(b); B &&q = static_cast<B &&>(p), &&r = (B &&)a(); C &&s = (C &&)b;
+          A &&p = static_cast<A &&>(b); B &&q = static_cast<B &&>(p), &&r = (B &&)a(); C &&s = (C &&)b; A &&w = (A &&)B();
           C &&u = (C &&)a();
           C &&v = reinterpret_cast<C &&>(a());)",
           "4:126 5:126", {"--opencl=0", "--c++", "--c++11", "--gnu_version=40600"}}});

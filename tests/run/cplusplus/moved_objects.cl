@@ -1,6 +1,6 @@
 // Objects that give up what they have, enumerations with scopes, conversions for conditions alone.
-// RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -Wf,--c++11 -O$l" %s i32[12]:0; done; done | FileCheck %s
-// CHECK-COUNT-4: i32[]:11,1,5,0,24,12,1,23,221,30,34,12
+// RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -Wf,--c++11 -O$l" %s i32[13]:0; done; done | FileCheck %s
+// CHECK-COUNT-4: i32[]:11,1,5,0,24,12,1,23,221,30,34,12,5577
 struct S {
   int *p;
   S(int *q) : p(q) { ++*p; }
@@ -53,6 +53,10 @@ struct Counted {
   Counted(int i) : n(i) { }
   Counted(const Counted &o) : n(o.n + 2) { }
 };
+struct Last : Counted, C {             // a part doesn't lie where the object begins
+  Last() : Counted(3), C(5) { }
+};
+int part(C &&c) { return c.n; }
 OnlyMoves pass(OnlyMoves o) { return o; }
 template <class F> auto call(F &&f) -> decltype(f(1)) { return f(1); }
 
@@ -78,4 +82,9 @@ kernel void k(global int *o) {
   o[10] = [=] { return two[0].n * 10 + two[1].n; }();    // each element is copied
   o[8] = which(constant_one()) * 100 + which(from) * 10 + which(C(1)) + call([](int i) { return i - 1; });
   o[11] = 10 * nearest(1) + nearest(constant_one());
+  Last last;
+  C &&c = static_cast<C &&>(last);
+  o[12] = part((C &&)last) * 1000 + part((C &&)Last()) * 100;
+  c.n = 7;
+  o[12] += part(static_cast<C &&>(last)) + 10 * static_cast<Last &&>(c).C::n;
 }
