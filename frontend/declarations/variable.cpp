@@ -115,7 +115,7 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   redeclaration place = find_redeclaration(name, storage, nullptr, is_definition);
   const bool is_constant = is_cplusplus() && !(opt.microsoft_mode && is_declared_dllexport(state)) &&
                            scopes.function_scope_index < 0 && state.written_storage_class == sc_unspecified &&
-                           type_qualifiers(state.declared_type, true) & tq_const;
+                           type_qualifiers(state.declared_type, false) & tq_const;
   if (is_constant && !place.earlier) place.linkage = lk_internal;  // headers can define it
   symbol* s = nullptr;
   il_variable* variable = nullptr;

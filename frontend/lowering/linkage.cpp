@@ -75,7 +75,8 @@ class linkage_marker {
     }
     for (il_variable* v = scope->variables; v; v = v->next) {
       if ((is_private || v->linkage == lk_internal) && v->storage_class != sc_extern) v->storage_class = sc_static;
-      v->may_be_repeated = v->is_template_instance && v->storage_class != sc_static;
+      const bool is_constant_of_class = is_class && v->storage_class == sc_extern && v->init_kind != initk_none;
+      v->may_be_repeated = (v->is_template_instance && v->storage_class != sc_static) || is_constant_of_class;
     }
     classes(scope, is_private);
     for (il_namespace* space = scope->namespaces; space; space = space->next)

@@ -20,9 +20,20 @@ template <class T> T Holder<T>::held("held");
 inline int count() { static int n = 3; return ++n; }
 struct Empty { virtual ~Empty() {} };
 Empty *made(int);
+// Each has constants of its own, and perhaps a class's, whose definition is in one alone. A class that nobody makes has a
+// table, with functions of templates.
+const char greeting[] = "main";
+const struct Corner { int x, y; } corners[] = {{1, 2}, {3, 4}};
+struct Limits { static const int top = 4; };
+inline int same(const int &i) { return i; }
+template <class T> struct Slots { virtual int first() { return sizeof(T); } virtual int second(); };
+template <class T> int Slots<T>::second() { return 2; }
+struct Unused : Slots<int> { virtual int key(); };
 #ifdef DELETE
 void operator delete(void *) { printf("deleted\n"); }
 #elif defined ONE
+const int Limits::top;
+int Unused::key() { return same(Limits::top); }
 static Noted one("one");
 static void leave() { printf("exit\n"); }
 int main() {
@@ -30,7 +41,7 @@ int main() {
   atexit(leave);
   try { made(5); } catch (int x) { printf("%d\n", x + count()); }
   delete made(0), delete new Empty;
-  printf("main\n");
+  printf(corners[1].y == same(Limits::top) ? "%s\n" : "?", greeting);
 }
 #else
 static Noted other("other");
@@ -38,7 +49,7 @@ static void *room[8];
 void *operator new(__typeof__(sizeof 0)) { return room; }
 Empty *made(int x) {
   static Noted inner("elsewhere");
-  if (x) throw x + count() + !Holder<Noted>::held.name;
+  if (x) throw x + count() + same(Limits::top) - corners[1].y + greeting[4] + !Holder<Noted>::held.name;
   return new Empty;
 }
 #endif
