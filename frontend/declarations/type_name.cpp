@@ -53,7 +53,13 @@ il_type* conversion_type_name(bool may_be_auto) {
       get_token();
       return takes_values ? rvalue_reference_type(type) : reference_type(type);
     }
+    const source_position at = lex.curr_token_position;
     if (!match_token(tok_star) && !match_token(tok_ptr_to_member)) return type;
+    if (is_reference_type(type) || (of_class && is_void_type(type))) {
+      if (of_class) error_at(msg_bad_member_type_in_ptr_to_member, at, type);
+      else error_at(msg_pointer_to_reference, at);
+      type = error_type();
+    }
     type = of_class ? make_ptr_to_member_type(type, of_class) : make_pointer_type(type);
     source_position end;
     if (curr_token_is_type_qualifier()) type = make_qualified_type(type, scan_type_qualifier_list(end));

@@ -27,6 +27,7 @@
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
+#include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -48,7 +49,12 @@ il_type* scan_new_bounds(il_type* type, operand& count) {
     }
     bracket.close(msg_exp_rbracket);
   }
-  for (; !bounds.empty(); bounds.pop_back()) type = make_array_type(type, bounds.back());
+  for (; !bounds.empty(); bounds.pop_back()) {
+    type = make_array_type(type, bounds.back());
+    if (bounds.back()) continue;
+    type->bound_was_written = true;
+    set_type_size(type);
+  }
   return type;
 }
 
@@ -237,7 +243,7 @@ void scan_new_operator(operand& op, uint32_t) {
   const allocation_kind kind = is_array && (opt.opencl_level || opt.array_new_and_delete) ? alk_new_array : alk_new;
   symbol* set = is_error_type(type) ? nullptr : allocation_functions(kind, type, is_global);
   if (!set && !is_error_type(type)) error_in_expr_at(msg_no_array_new_delete_operator, range.start);
-  if (is_incomplete_type(type) && !is_error_type(type)) {
+  if ((is_incomplete_type(type) || is_function_type(innermost_array_element_type(type))) && !is_error_type(type)) {
     error_in_expr_at(msg_incomplete_type_not_allowed, range.start);
     set = nullptr;
   }

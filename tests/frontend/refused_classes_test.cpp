@@ -367,8 +367,12 @@ TEST(RefusedClasses, EachLine) {
           struct P { P(); P(int); }; struct Q { P p[2]; Q() : p() { } Q(int i) : p(i) { } };
           struct E { }; struct F { const E e; }; struct G : F { G() { } }; struct H { const E e[2]; const int i; }; struct I : H {
             I() { } };
-          struct J { template<class T> void f(T); }; struct K { template<class T> void f(T); }; struct L : J, K { using J::f; using K::f; template<class T> void f(T) { } }; void m(L l) { l.f(1); })",
-       "1:331 2:331 3:938 4:147 5:1859 7:813", {"--no_warnings"}},
+          struct J { template<class T> void f(T); }; struct K { template<class T> void f(T); }; struct L : J, K { using J::f; using K::f; template<class T> void f(T) { } }; void m(L l) { l.f(1); }
+          typedef int M(int); void n() { new M; }
+          void o() { new M[2][3]; }
+          typedef int &O; void q() { new O *; }
+          void r() { new void P::*; new int[2][0]; })",
+       "1:331 2:331 3:938 4:147 5:1859 7:813 9:70 10:70 11:251 12:561", {"--no_warnings"}},
       // What a function's later declaration says isn't said of its type, and N has only what it declares.
       {R"(typedef void A(int); A a; void a(int = 1); A b; void c() { a(); }
           void d() { b(); }
