@@ -13,6 +13,7 @@
 #include "frontend/declarations/exception_spec.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/trace_line.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
@@ -122,6 +123,7 @@ void specialize_member(symbol* s, const source_position& at) {
       templates.member_bodies.erase(waiting);
     }
     s->routine->is_template_instance = false;
+    if (!s->routine->is_specialization) set_routine_inline_flag(s->routine, false);
     s->routine->is_specialization = true;
   } else {
     s->variable->is_template_instance = false;
@@ -256,6 +258,8 @@ void explicit_specialization(token_cache tokens) {
       if (f.is_definition && s->routine->is_defined) return error_at(msg_already_defined, f.name.position, s);
       if (!opt.gnu_cplusplus_mode)
         check_exception_spec(f.state.declared_type, s, f.name.position, !instance->is_specialized);
+      // One definition, which others may use, unless it's inline itself.
+      set_routine_inline_flag(s->routine, f.state.is_inline || (instance->is_specialized && s->routine->is_inline));
       instance->is_specialized = true;
       s->routine->is_specialization = true;
       s->routine->is_template_instance = false;

@@ -29,10 +29,20 @@ inline int same(const int &i) { return i; }
 template <class T> struct Slots { virtual int first() { return sizeof(T); } virtual int second(); };
 template <class T> int Slots<T>::second() { return 2; }
 struct Unused : Slots<int> { virtual int key(); };
+// What is specialised is in one, too.
+template <class T> struct Kind { int get() { return 1; } template <class U> int of(U) { return 1; } };
+template <class T> int kind(T) { return 1; }
+template <> int kind(char);
+template <> inline int kind(short) { return 3; }
+template <> int Kind<int>::get();
+template <> template <> int Kind<int>::of(char);
 #ifdef DELETE
 void operator delete(void *) { printf("deleted\n"); }
 #elif defined ONE
 const int Limits::top;
+template <> int kind(char) { return 5; }
+template <> int Kind<int>::get() { return 6; }
+template <> template <> int Kind<int>::of(char) { return 7; }
 int Unused::key() { return same(Limits::top); }
 static Noted one("one");
 static void leave() { printf("exit\n"); }
@@ -44,7 +54,8 @@ int main() {
   printf(corners[1].y == same(Limits::top) ? "%s\n" : "?", greeting);
 }
 #else
-static Noted other("other");
+static const int kinds = Kind<int>().get() * 100 + Kind<int>().of('a') * 10 + kind('a') + kind(short(0));
+static Noted other(kinds == 678 ? "other" : "?");
 static void *room[8];
 void *operator new(__typeof__(sizeof 0)) { return room; }
 Empty *made(int x) {
