@@ -639,7 +639,9 @@ symbol* scan_template_id(symbol* named, const source_position& at, template_symb
   if (reads_for_errors_alone())
     if (symbol* own = class_around_itself(of, args)) return own;
   const template_symbol_supplement& asked = parameter ? *parameter : of;                 // T<int>, and T is A
-  const int missing = missing_arguments(asked.params, args);
+  // Read for its errors alone, a template has one argument for each pack: how many T... are isn't known.
+  const bool has_pack = reads_for_errors_alone() && expands_packs() && has_unknown(args);
+  const int missing = has_pack ? 0 : missing_arguments(asked.params, args);
   if (!missing && has_unknown(args)) return templates.compares_members ? find_unknown_class(of, args) : nullptr;
   if (!missing && of.is_stand_in && !in_pattern()) return nullptr;
   if (missing || (parameter && !complete_template_args(*parameter, args)) || !complete_template_args(of, args)) {

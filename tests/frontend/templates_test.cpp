@@ -721,6 +721,8 @@ TEST(Templates, MembersDefinedOutside) {
       {"template <class T> struct A { int f(); }; template <class T> using L = A<T>; template <class T> int L<T>::f() { return "
        "sizeof(T); }\nint i = A<int>().f();",
        "", {"--c++11"}},
+      {R"(template <class, class> struct A { }; template <class... T> struct B { A<T...> a; A<T...> f(A<T...> *); }; B<int, char> b;)",
+       "", {"--c++11"}},
       {R"(struct S { template <class... U> int f(int i = L<n, U...>::v, int j = n < 3, U... rest) { return i + j; }
           template <int i, class... T> struct L { static const int v = i; }; static const int n = 1; }; int k = S().f<>() + S().f<char>(1, 2, 3);)",
        "", {"--c++11"}},
