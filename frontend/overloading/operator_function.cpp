@@ -10,6 +10,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/text.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/operands/conversion_test.h"
 #include "frontend/overloading/associated_names.h"
 #include "frontend/overloading/builtin_operator.h"
 #include "frontend/overloading/display.h"
@@ -18,6 +19,7 @@
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -66,7 +68,8 @@ class operator_call {
       add_functions();
       if (!candidates_.empty()) warning_in_expr_at(msg_single_arg_postfix_operator, use_.at, token_kind_names[use_.op]);
     }
-    const bool has_meaning = has_meaning_for_classes(use_.op, is_unary());
+    const bool has_meaning =
+        has_meaning_for_classes(use_.op, is_unary()) && !(candidates_.empty() && is_impossible_assignment());
     if (!has_meaning) add_builtin_operators();
     drop_tolerated_candidates(candidates_, has_meaning);
     if (candidates_.empty() && (!has_class() || has_meaning)) return false;
@@ -93,6 +96,17 @@ class operator_call {
   bool is_unary() const { return !operands_.first->next; }
   bool has_class() const {
     return is_class_type(use_.left.type) || (use_.right && is_class_type(use_.right->type));
+  }
+
+  // Not even the assignment that every class has takes the value. Of objects of the class, or of one derived from it,
+  // the language's own rule can say more.
+  bool is_impossible_assignment() const {
+    if (use_.op != tok_assign || !is_class_type(use_.left.type) || is_incomplete_type(use_.left.type)) return false;
+    il_type* object = skip_typerefs(use_.left.type);
+    if (skip_typerefs(use_.right->type) == object || base_class_of_type(use_.right->type, object)) return false;
+    user_conversion_info found;
+    il_type* parameter = reference_type(make_qualified_type(object, tq_const));
+    return !find_conversion(*use_.right, parameter, co_initialization, found) && !found.refusal && !found.is_ambiguous;
   }
 
   // The assignment that the object's class has by itself, and nothing in it does more.

@@ -109,6 +109,10 @@ TEST(RareMessages, Operands) {
       {"1:1737", "int f() { union { int a; }; a = 1; return [=]() { return a; }(); }", {"--c++11"}},
       {"2:139 3:139 4:161 5:464", "struct A { int x; }; struct B : A { }; struct V : virtual A { }; B f(); V g();\n"
        "void h() { f().x = 1; }\nvoid i() { g().x++; }\nint *p = &f().x;\nint &r = f().x; const int &s = f().x;"},
+      // Every class has an assignment; what isn't of the class and can't become so fits none.
+      {"2:352 3:352 5:375", "struct P { int x; }; struct A { A &operator=(const A &); }; struct Q { operator P(); };\n"
+       "void f(P p) { p = 1; }\nvoid g(A a, P p) { a = p; }\nvoid h(P p, Q q) { p = q; }\n"
+       "void i(P p, volatile P &v) { p = v; }"},
       {"1:146", "char a[4] = \"abc\"; char b[3] = \"abc\";"},
       {"", "char b[3] = \"abc\";", {"--c"}},
   });
