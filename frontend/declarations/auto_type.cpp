@@ -62,7 +62,7 @@ il_type* deduce_auto_type(il_type* declared, operand& initializer, il_type*& ded
   } else {
     type = fill_in(declared, rvalue_type_of(initializer.type), deduced);
   }
-  if (!type || is_void_type(deduced)) {
+  if (!type || is_void_type(is_reference ? skip_typerefs(type)->pointed_type : type)) {  // auto *p = (void *)0; is right
     error_on_operand(msg_cannot_deduce_auto, initializer);
     return error_type();
   }

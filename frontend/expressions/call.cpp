@@ -373,7 +373,8 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
   if (routine && routine->is_kernel && functionHasKernelLocals(routine))
     warning_in_expr_at(msg_opencl_sema_localstorage, callee.start_position);
   const il_type* result = skip_typerefs(type)->return_type;
-  if (is_incomplete_type(result) && !is_void_type(result) && !is_error_type(result)) {
+  const bool is_type_alone = exprs.expr_stack_top->in_typeof_operand;    // decltype(f())
+  if (is_incomplete_type(result) && !is_void_type(result) && !is_error_type(result) && !is_type_alone) {
     if (routine && routine->symbol)
       error_in_expr_at(msg_incomplete_function_return_type, callee.start_position, routine->symbol, result);
     else error_in_expr_at(msg_incomplete_return_type, callee.start_position, result);
