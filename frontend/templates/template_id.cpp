@@ -536,8 +536,8 @@ static symbol* scan_function_template_id(symbol* named) {
     const template_params& params = function->template_supplement->params;
     return std::any_of(params.begin(), params.end(), [](const template_param& p) { return p.kind != sk_type; });
   };
-  if (all.size() < 2 || std::none_of(all.begin(), all.end(), takes_values)) {
-    template_args args = argument_scanner(all.size() == 1 ? all[0]->template_supplement : nullptr).scan();
+  if (std::none_of(all.begin(), all.end(), takes_values)) {
+    template_args args = scan_template_args();
     return has_unknown(args) ? nullptr : make_function_template_id(named, args);
   }
   // What an argument means depends on the parameter: f<g> may be the address of g, or g itself.
@@ -556,6 +556,12 @@ static symbol* scan_function_template_id(symbol* named) {
     trial_reading trial;
     read_for(function);
     if (trial.has_failed()) set->overloads = const_cast<symbol*>(before);
+  }
+  if (!set->overloads && next_token() == tok_lparen) {       // perhaps g<int>(x) means another g that x tells
+    trial_reading trial;
+    token_replay replay(tokens);
+    template_args args = scan_template_args();
+    if (!trial.has_failed() && !has_unknown(args)) set = make_function_template_id(named, args);
   }
   if (!set->overloads) read_for(all[0]);                 // and say what is wrong
   discard_token_cache(tokens);

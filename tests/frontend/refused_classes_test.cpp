@@ -747,6 +747,8 @@ TEST(RefusedClasses, WhatOverloadingAccepts) {
            "struct R { int *p; }; struct P { P(); P(P &); P(R); operator R(); }; P f() { return P(); } P a(f()), b = f();",
            "template <int> struct I; template <> struct I<2> { int x; }; char a[2]; int f(bool b) { const char (&r)[2] = b ? \"x\" : "
            "\"y\"; return r[0] + I<sizeof(b ? \"x\" : \"y\")>().x + I<sizeof(b ? a : \"x\")>().x; }",
+           "namespace A { struct B { }; template <int> int g(B); template <class T> int k(B); } template <class T> int g(T); "
+           "template <int> int k(int); int f(A::B b) { return g<3>(b) + k<int>(b); }",
            "struct A { }; struct B : A { B(B &); explicit B(A); B(int); }; B b = 1; void f(B); void g() { f(1); }",
            "struct A { }; int &f(const A &); void f(const volatile A &); void g(A a) { f(a) = 1; }",
            "struct A { operator short(); operator long(); }; int f(A a, int *p) { return p[a] + *(a + p); }",
