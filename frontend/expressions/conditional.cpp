@@ -37,6 +37,13 @@ il_type* common_vector_type(operand& a, operand& b) {
   return nullptr;
 }
 
+// In C++ no void * leads to a function.
+bool is_void_beside_function(const operand& a, const operand& b) {
+  if (!is_cplusplus() || !is_pointer_type(a.type) || !is_pointer_type(b.type)) return false;
+  il_type *pa = skip_typerefs(a.type)->pointed_type, *pb = skip_typerefs(b.type)->pointed_type;
+  return (is_void_type(pa) && is_function_type(pb)) || (is_void_type(pb) && is_function_type(pa));
+}
+
 // The type that both arms get; null after a message or, where none was given, for types that don't fit.
 il_type* common_arm_type(operand& a, operand& b, const source_position& at, bool& reported) {
   bool a_is_void = is_void_type(a.type), b_is_void = is_void_type(b.type);
@@ -47,6 +54,7 @@ il_type* common_arm_type(operand& a, operand& b, const source_position& at, bool
   if (is_vector_type(a.type) || is_vector_type(b.type)) return common_vector_type(a, b);
   const bool to_member = is_ptr_to_member_type(a.type) || is_ptr_to_member_type(b.type);
   if (to_member || is_pointer_type(a.type) || is_pointer_type(b.type)) {
+    if (is_void_beside_function(a, b)) return nullptr;
     il_type* type = to_member ? ptr_to_member_common_type(a, b, at) : pointer_common_type(a, b, at);
     reported = is_error_type(type);
     return reported ? nullptr : type;

@@ -371,8 +371,9 @@ TEST(RefusedClasses, EachLine) {
           typedef int M(int); void n() { new M; }
           void o() { new M[2][3]; }
           typedef int &O; void q() { new O *; }
-          void r() { new void P::*; new int[2][0]; })",
-       "1:331 2:331 3:938 4:147 5:1859 7:813 9:70 10:70 11:251 12:561", {"--no_warnings"}},
+          void r() { new void P::*; new int[2][0]; }
+          void s(bool b, void *p) { b ? p : r; b ? 0 : r; })",
+       "1:331 2:331 3:938 4:147 5:1859 7:813 9:70 10:70 11:251 12:561 13:42", {"--no_warnings"}},
       // What a function's later declaration says isn't said of its type, and N has only what it declares.
       {R"(typedef void A(int); A a; void a(int = 1); A b; void c() { a(); }
           void d() { b(); }
