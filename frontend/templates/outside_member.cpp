@@ -6,6 +6,7 @@
 #include "frontend/il/entity.h"
 #include "frontend/lexer/token.h"
 #include "frontend/names/qualified_name.h"
+#include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/using_directive.h"
 #include "frontend/symbols/reference.h"
@@ -251,7 +252,12 @@ bool fits_declaration(const template_symbol_supplement& of, il_type* class_type,
                       const outside_member& definition, const source_position& at) {
   if (!class_type) return true;
   const symbol_header* own = class_type->symbol->header;
-  if (name.member == error_symbol_header()) return true;
+  if (name.member == error_symbol_header()) {            // A<T>::operator U(): which one it is, the instance tells
+    bool has_conversion = class_type->symbol->class_supplement->has_conversion_templates;
+    for_each_conversion_function(class_type, [&](il_routine*) { has_conversion = true; });
+    if (!has_conversion) error_at(msg_not_an_actual_member, at, class_type->symbol, "operator");
+    return has_conversion;
+  }
   if (name.member == own || name.member == destructor_symbol_header(own)) {
     const class_symbol_supplement& members = *class_type->symbol->class_supplement;
     for (const symbol* s : overloads_of(name.member == own ? members.constructors : members.destructor))

@@ -190,6 +190,11 @@ TEST(RareMessages, TemplatesOfOtherScopes) {
        "template<> virtual void A<int>::f() { } template<> virtual void A<int>::g() { }\n"
        "template<> virtual void h(int) { }",
        {"--microsoft"}},
+      // Which conversion it is only an instance tells, but there must be one.
+      {"2:745", "template <class T> struct A { void f(); };\ntemplate <class T> A<T>::operator T() { return T(); }"},
+      {"", "template <class T> struct A { operator T(); template <class U> operator U *(); };\n"
+           "template <class T> A<T>::operator T() { return T(); }\n"
+           "template <class T> template <class U> A<T>::operator U *() { return 0; }"},
   });
 }
 
