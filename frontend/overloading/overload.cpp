@@ -323,7 +323,9 @@ static void find_arg_match_level(const operand& argument, il_type* param_type, c
     find_arg_match_level(argument, skip_typerefs(target)->element_type, occasion, element);
     match.element_level = element.level;
   }
-  match.makes_bool_of_pointer = is_cplusplus() && is_bool_type(target) && (is_pointer_type(source) || is_ptr_to_member_type(source));
+  const bool is_pointer =
+      is_pointer_type(source) || is_ptr_to_member_type(source) || skip_typerefs(source)->kind == tk_nullptr;
+  match.makes_bool_of_pointer = is_cplusplus() && is_bool_type(target) && is_pointer;
   match.makes_complex = is_complex_type(source) != is_complex_type(target);
 }
 

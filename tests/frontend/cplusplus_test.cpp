@@ -63,7 +63,7 @@ TEST(CPlusPlus, RvalueReferencesAndNullptr) {
             S &&r = make(); IS(sizeof(f(r)) == 3) S a(r), b(move(a)); a = make(); Only o(only()); Has h = has();
           })",
        ""},
-      {R"(void f(int); char (&f(int *))[3]; struct S { int m; }; int *p = nullptr; int S::*m = nullptr;
+      {R"(void f(int); char (&f(int *))[3]; void f(bool); struct S { int m; }; int *p = nullptr; int S::*m = nullptr;
           typedef char t[sizeof(f(nullptr)) == 3 ? 1 : -1]; typedef decltype(nullptr) N; N n = nullptr; int *q = n;
           void h(N); void k() { h(0); n = 0; }
           unsigned u = reinterpret_cast<unsigned>(nullptr);
