@@ -558,6 +558,7 @@ void build_call(operand& op, arg_operand_list& arguments, const source_position&
     if (has_unknown_argument(arguments)) forget_undefined(op);           // which may find the function
     else declare_implicitly(op);
   }
+  if (!set && has_unknown_argument(arguments)) convert_operand_to_error(op);     // f(T()): T may bring another f
   il_type* type = set ? nullptr : called_type(op);
   if (set && (set->kind != sk_overloaded_function || check_shufflevector_arguments(set, arguments, end)))
     type = select_callee(set, arguments, op, &associated);

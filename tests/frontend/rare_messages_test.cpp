@@ -195,6 +195,11 @@ TEST(RareMessages, TemplatesOfOtherScopes) {
       {"", "template <class T> struct A { operator T(); template <class U> operator U *(); };\n"
            "template <class T> A<T>::operator T() { return T(); }\n"
            "template <class T> template <class U> A<T>::operator U *() { return 0; }"},
+      // What f(T()) calls, and so its size, shows when T does.
+      {"", "struct A { }; char f(...); char (*g)(...); template <int> struct S { };\n"
+           "template <class T> struct B { typename S<sizeof(f(T()))>::type x; typename S<sizeof(g(T()))>::type y; };\n"
+           "short f(A); template <> struct S<2> { typedef int type; }; template <> struct S<1> { typedef int type; };\n"
+           "template struct B<A>;"},
   });
 }
 
