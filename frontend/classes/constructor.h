@@ -14,6 +14,7 @@ void assign_bases_and_members(il_routine* assignment);   // at the "}" of one th
 void need_implicit_body(il_routine* routine);
 void need_table_function(il_routine* routine);           // a virtual one: if its class's tables are defined here
 bool need_table_functions();                             // at the end, when that is known. True: there were some
+void note_table_function(il_routine* routine);           // the same at the end, for one that the program defines
 void make_implicit_bodies();                             // behind each declaration: those that were asked for since
 
 } // namespace fe

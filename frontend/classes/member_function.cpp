@@ -525,11 +525,7 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
     token_cache body = cache_body();
     scan_member_function_body(routine, name.position, params, body, outside_class);
   }
-  // The class's table may stand here from now on, with the functions that it has from instances of templates.
-  const il_type* class_type = routine->symbol->parent_class;
-  if (routine->is_virtual && place_of_tables_of(class_type) == tables_for_all)
-    for (const il_base_class* b = class_type->class_supplement->base_classes; b; b = b->next)
-      need_virtual_functions(b->type, name.position);
+  if (routine->is_virtual) note_table_function(routine);
   return true;
 }
 

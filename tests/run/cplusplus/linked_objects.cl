@@ -42,6 +42,7 @@ void operator delete(void *) { printf("deleted\n"); }
 const int Limits::top;
 template <> int kind(char) { return 5; }
 template <> int Kind<int>::get() { return 6; }
+template <> int Slots<char>::second() { return 3; }
 template <> template <> int Kind<int>::of(char) { return 7; }
 int Unused::key() { return same(Limits::top); }
 static Noted one("one");
