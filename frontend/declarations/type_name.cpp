@@ -1,6 +1,7 @@
 #include "frontend/declarations/type_name.h"
 
 #include "frontend/declarations/attribute.h"
+#include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declarator.h"
@@ -25,9 +26,13 @@ il_type* type_name(operand* new_bound) {
   traced t(3, "type_name_full");
   decl_parse_state state{};
   state.new_bound = new_bound;
-  scan_type_specifiers(state);
+  scan_type_specifiers(state, opt.cplusplus11_mode);      // using F = auto (int) -> char;
   if (state.defines_type && is_cplusplus()) error_at(msg_type_definition_not_allowed, state.start);
   if (token_begins_declarator(true)) declarator(dlo_abstract, state, nullptr, nullptr);
+  if (state.has_auto_type && contains_auto(state.declared_type)) {
+    error_at(msg_auto_not_allowed_here, state.start);
+    state.declared_type = error_type();
+  }
   append_attributes(state.trailing_attributes, state.leading_attributes);
   if (state.trailing_attributes && !is_error_type(state.declared_type))
     apply_type_attributes(state.declared_type, state.trailing_attributes, state);

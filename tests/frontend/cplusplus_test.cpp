@@ -803,13 +803,14 @@ TEST(CPlusPlus, DeducedTypes) {
           }
           auto (*y)(int) = f; auto (&z)(int) = *y; int o = y(1) + z(2); struct U { S v() const; }; auto (U::*w)() const = &U::v;
           auto (*q)(char) = f; void none(); auto (*nothing)() = none; auto *nowhere = (void *)0; void *&same = nowhere;
+          using F = auto (int) -> char; template <class> struct T; extern T<auto () -> F *> t1; extern T<F *()> t1; using G = auto;
           struct W; W w0(); enum E { e }; W operator+(E, E); extern decltype(w0()) *w1; extern decltype(e + e) *w2; W *w3 = w1, *w4 = w2;
           struct A { int a, m(); auto n() -> decltype(this->a) { return a; } auto o(A &b) -> decltype(b.m());
             char p[sizeof(((A *)0)->a)]; };
           template <class T> struct B { T t; auto f() -> T; template <class V> static auto g(V v) -> decltype(v); };
           template <class T> auto B<T>::f() -> T { return t; }
           template <class T> template <class V> auto B<T>::g(V v) -> decltype(v) { return v; } int h = B<int>().f() + B<char>::g(1);
-          )", "9:139 13:255 19:146 22:396"},
+          )", "9:139 13:255 19:146 20:1601 23:396"},
       {R"(auto a;
           auto b = 1, c = 2.0;
           auto d[2] = {1, 2};
