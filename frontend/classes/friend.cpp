@@ -137,9 +137,7 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
       keep_function_body(in, make_hidden_function(state, name), name.position, params);
       return true;
     }
-    token_cache body{};
-    cache_function_body(body);
-    discard_token_cache(body);
+    skip_function_body();
     return true;
   }
   if (!is_function_type(state.declared_type)) {

@@ -167,7 +167,9 @@ static token_cache cache_body() {
 }
 
 void keep_function_body(open_class& in, il_routine* routine, const source_position& at, declarator_params& params) {
-  waiting_function function{routine, in.class_type, at, params, cache_body()};
+  const bool is_read = !reads_for_errors_alone(in.class_type) || checks_function_bodies();
+  waiting_function function{routine, in.class_type, at, params, is_read ? cache_body() : token_cache{}};
+  if (!is_read) skip_function_body();
   params = {};
   in.outermost().waiting_functions.push_back(function);
   count_records(tr_waiting_function, sizeof function);

@@ -57,6 +57,7 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
 // From the "{" to the "}", in the scopes that the function was declared in.
 // Up to the end of a body, with what a constructor initialises in front and the handlers of a "try" behind.
 void cache_function_body(token_cache& tokens);
+void skip_function_body();               // where nobody reads it
 void scan_function_body(il_routine* routine, const source_position& name_position, declarator_params& params,
                         text_place place = in_class, bool ends_declaration = false);
 void function_definition(decl_parse_state& state, locator& name, declarator_params& params);

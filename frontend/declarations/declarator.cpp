@@ -212,7 +212,7 @@ class declarator_scanner {
     derivations_.push_back(step);
   }
 
-  // ~S, in S
+  // ~S or ~S<T>, in S
   void join_destructor_name() {
     source_position start = lex.curr_token_position;
     get_token();
@@ -220,6 +220,11 @@ class declarator_scanner {
     if (state_.is_friend) error_here(msg_unqualified_destructor_name);
     bool is_own =
         lex.curr_token == tok_identifier && in && in->symbol && lex.curr_token_locator.header == in->symbol->header;
+    if (is_own && next_token() == tok_lt) {
+      join_name();
+      const symbol* s = lex.curr_token_locator.symbol;
+      is_own = !s || !is_type_name_kind(s->kind) || !is_class_type(s->type) || skip_typerefs(s->type) == in;
+    }
     if (lex.curr_token != tok_identifier) return;
     locator& name = lex.curr_token_locator;
     if (is_own) name.header = destructor_symbol_header(name.header);

@@ -168,6 +168,23 @@ void cache_function_body(token_cache& tokens) {
   } while (lex.curr_token == tok_catch);
 }
 
+void skip_function_body() {
+  token_cache skipped{};
+  do {
+    stop_token_set body{};
+    body.counts[tok_lbrace] = body.counts[tok_semicolon] = 1;
+    cache_token_stream(skipped, body);
+    if (lex.curr_token != tok_lbrace) {
+      error_here(msg_exp_lbrace);
+      break;
+    }
+    if (!skip_replayed_group()) cache_token_stream_until_matching_token(skipped);
+    if (lex.curr_token != tok_rbrace) break;
+    get_token();
+  } while (lex.curr_token == tok_catch);
+  discard_token_cache(skipped);
+}
+
 // "{ } catch (...) { }" becomes "{ try { } catch (...) { } }".
 static void put_try_into_body() {
   token_cache tokens{};

@@ -135,7 +135,7 @@ void flush_until_matching_token();                       // from an opening brac
 void cache_curr_token(token_cache& cache);
 void terminate_token_cache(token_cache& cache);          // an end of source behind its tokens
 void discard_token_cache(token_cache& cache);
-token_cache copy_of_token_cache(const token_cache& cache);
+token_cache copy_of_token_cache(const token_cache& cache, const cached_token* end = nullptr);       // up to that one
 void rescan_cached_tokens(token_cache& cache);           // its tokens come first, then the current one; empties it
 void cache_token_stream(token_cache& cache, const stop_token_set& stop); // up to a stop token outside brackets
 
@@ -157,6 +157,7 @@ class token_replay {
 void split_right_shift();                                // ">>" becomes ">", and another one comes next
 void check_end_of_template_list();                       // C++98: at ">" that isn't that other one
 void cache_token_stream_until_matching_token(token_cache& cache);
+bool skip_replayed_group();            // At an opening bracket, to its closing one. False: these tokens are new.
 bool curr_token_is_identifier_named(const char* text);
 
 std::string curr_token_text();                           // for messages

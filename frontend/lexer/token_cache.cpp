@@ -208,9 +208,9 @@ void discard_token_cache(token_cache& cache) {
   cache = {};
 }
 
-token_cache copy_of_token_cache(const token_cache& cache) {
+token_cache copy_of_token_cache(const token_cache& cache, const cached_token* end) {
   token_cache result{};
-  for (const cached_token* token = cache.first; token; token = token->next) {
+  for (const cached_token* token = cache.first; token != end; token = token->next) {
     cached_token* copy = alloc_cached_token();
     *copy = *token;
     copy->next = nullptr;
@@ -316,6 +316,21 @@ void cache_token_stream_until_matching_token(token_cache& cache) {
     cache_curr_token(cache);
     get_token();
   } while (lex.curr_token != tok_end_of_source);
+}
+
+bool skip_replayed_group() {
+  if (lex.rescan_list || lex.reusable_caches.empty()) return false;
+  cached_token*& cursor = lex.reusable_caches.back().cursor;
+  int nesting = 1;
+  for (cached_token* t = cursor; t->kind != tok_end_of_source; t = t->next) {
+    if (t->variant == ctv_pragma) continue;
+    nesting += opens_bracket(t->kind) - closes_bracket(t->kind);
+    if (nesting) continue;
+    cursor = t;
+    get_token();
+    return true;
+  }
+  return false;
 }
 
 void cache_token_stream(token_cache& cache, const stop_token_set& stop) {

@@ -367,6 +367,8 @@ template <class A> void keep_object(A& a, template_symbol_supplement& t) {
   keep(a, t.pattern_tokens);
   keep(a, t.own_class);
   keep(a, t.checked_class);
+  keep(a, t.compared_class);
+  keep(a, t.defined_members);
   keep(a, t.outside_members);
   keep(a, t.outside_specializations);
   keep(a, t.friend_members);

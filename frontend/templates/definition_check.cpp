@@ -6,9 +6,11 @@
 
 #include "frontend/base/settings.h"
 #include "frontend/classes/class_definition.h"
+#include "frontend/classes/member_function.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/classes/state.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/message_text.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
@@ -103,6 +105,17 @@ class reading_for_errors {
   size_t needed_, first_region_;
 };
 
+// While it lives, what is made of classes that nobody knows is known itself: the same each time.
+class member_comparison {
+ public:
+  explicit member_comparison(bool is_one = true) : outer_(std::exchange(templates.compares_members, is_one)) {}
+  ~member_comparison() { templates.compares_members = outer_; }
+  member_comparison(const member_comparison&) = delete;
+
+ private:
+  bool outer_;
+};
+
 } // namespace
 
 bool checks_function_bodies() { return opt.parse_templates && !opt.defer_parse_function_templates; }
@@ -120,7 +133,7 @@ static il_type* read_class_for_errors(template_symbol_supplement& of, parameter_
   if (!of.primary) args = source_args;
   else if (!make_arguments(primary.params, meaning, args)) return nullptr;
   reading_for_errors reading(of, meaning == pm_class ? sev_catastrophe : sev_soft_error);
-  const bool outer = std::exchange(templates.compares_members, meaning == pm_class);
+  const member_comparison comparison(meaning == pm_class);
   template_instance& instance = make_template_class(primary, args.first);
   instance.instance_symbol->type->class_supplement->template_args =      // what messages call it
       of.primary ? of.pattern_args : own_parameters_as_args(of.params);
@@ -128,7 +141,6 @@ static il_type* read_class_for_errors(template_symbol_supplement& of, parameter_
   instance.source_args = source_args.first;
   instance.is_check = instance.instance_symbol->class_supplement->is_for_errors_alone = true;
   read_class_instance(instance);
-  templates.compares_members = outer;
   il_type* result = instance.instance_symbol->type;
   if (il_scope* members = result->class_supplement->class_scope) release_typedefs(*members);
   return result;
@@ -137,8 +149,13 @@ static il_type* read_class_for_errors(template_symbol_supplement& of, parameter_
 static void check_class_definition(template_symbol_supplement& of) {
   const size_t known = templates.unclear_members.size();
   of.checked_class = read_class_for_errors(of, pm_error);
-  if (templates.unclear_members.size() != known) read_class_for_errors(of, pm_class);
+  if (templates.unclear_members.size() != known) of.compared_class = read_class_for_errors(of, pm_class);
   if (!reads_for_errors_alone()) templates.unclear_members.clear();      // else the class around it tells more
+}
+
+il_type* compared_class_of(template_symbol_supplement& of) {
+  if (!of.compared_class && of.tokens.first) of.compared_class = read_class_for_errors(of, pm_class);
+  return of.compared_class;
 }
 
 void report_repeated_member(const source_position& at, const symbol* same) {
@@ -199,15 +216,6 @@ void note_unclear_member(const il_type* type, const symbol* others, const source
 
 namespace {
 
-// Names of other classes, and what is computed, may be equal in ways that nobody sees here.
-bool is_plain_declaration(const token_cache& tokens) {
-  for (const cached_token* t = tokens.first; t && t->kind != tok_lbrace && t->kind != tok_assign; t = t->next)
-    if (t->kind == tok_colon_colon || t->kind == tok_decltype || t->kind == tok_typeof || t->kind == tok_sizeof ||
-        t->kind == tok_ellipsis || t->kind == tok_operator)
-      return false;
-  return true;
-}
-
 // For what is read as if it stood in the class. Returns the depth without the class.
 int32_t push_scopes_of_member(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type) {
   push_scopes_of_template(of.symbol, outside_class);
@@ -259,32 +267,82 @@ il_routine* copy_without_body(const il_routine* declared) {
 
 } // namespace
 
-bool declares_member(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
-                     const symbol_header* name, const token_cache& tokens) {
-  const symbol* named = own_class_member(class_type, name);
-  const bool is_function = named && (named->kind == sk_member_function || named->kind == sk_overloaded_function ||
-                                     named->kind == sk_function_template);
-  if (!is_function || !definition.inner.empty() || !is_plain_declaration(tokens)) return true;
-  reading_for_errors reading(of);
+namespace {
+
+// Each declaration with this name: a "using" may stand between them.
+std::vector<symbol*> declarations_named(const il_type* class_type, const symbol_header* name) {
+  const class_symbol_supplement& members = *class_type->symbol->class_supplement;
+  const symbol_header* own = class_type->symbol->header;
+  std::vector<symbol*> all;
+  if (name == error_symbol_header()) { // conversions
+    for (il_routine* r = class_type->class_supplement->class_scope->routines; r; r = r->next)
+      if (r->special_kind == sfk_conversion) all.push_back(r->symbol);
+    for (symbol* set = members.has_conversion_templates ? members.members.first : nullptr; set; set = set->next_in_scope)
+      for (symbol* s : overloads_of(set))
+        if (s->kind == sk_function_template && s->template_supplement->special_kind == sfk_conversion) all.push_back(s);
+  } else if (name == destructor_symbol_header(own)) {
+    if (members.destructor) all.push_back(members.destructor);
+  } else if (name == own) {
+    if (members.constructors) for (symbol* s : overloads_of(members.constructors)) all.push_back(s);
+  } else {
+    for (symbol* set = scope_list_first_symbol_of_name(members.members, name); set; set = set->next_in_hash_entry)
+      for (symbol* s : overloads_of(set)) all.push_back(s);
+  }
+  return all;
+}
+
+bool is_defined_in_class(const symbol* member) {
+  if (member->kind == sk_function_template) return member->template_supplement->definition.tokens.first;
+  return member->kind == sk_member_function && templates.member_bodies.count(member->routine);
+}
+
+enum meaning_of_declaration : uint8_t { md_same, md_other, md_unknown };
+
+// Is `type`, of a template with these parameters or of no template, what the member was declared with?
+meaning_of_declaration compare_with_member(symbol* member, const template_params& params, il_type* type) {
+  const bool is_template = member->kind == sk_function_template;
+  if (underlying_symbol(member) != member) return md_unknown;            // using B<T>::f
+  if (is_function_type(type) != (is_template || member->kind == sk_member_function)) return md_other;
+  if (member->kind == sk_static_data_member)
+    return type_contains_error(member->variable->type)                                                 ? md_unknown
+           : f_types_are_compatible(member->variable->type, type, cf_accept_error | cf_typeof_and_bounds) ? md_same
+                                                                                                          : md_other;
+  if (!is_function_type(type) || is_template == params.empty()) return md_other;
+  il_type* declared = is_template ? pattern_of_function_template(member) : member->routine->type;
+  if (type_contains_error(declared)) return md_unknown;
+  if (is_template) return same_function_template(member, params, type, false) ? md_same : md_other;
+  const bool has_result = member->routine->special_kind == sfk_none || member->routine->special_kind == sfk_conversion;
+  return function_with_params(member, type) &&
+                 (!has_result || f_identical_types(skip_typerefs(declared)->return_type, type->return_type))
+             ? md_same
+             : md_other;
+}
+
+} // namespace
+
+defined_member find_defined_member(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
+                                   const symbol_header* name, const token_cache& tokens) {
+  reading_for_errors reading(of, sev_catastrophe);
+  const member_comparison comparison;
   trial_reading trial;
   instantiation_scope scope;
   token_replay replay(tokens);
   function_declaration f;
-  scan_outside_declaration(of, definition, class_type, f);
-  free_param_ids(f.params);
-  if (trial.has_failed() || !is_function_type(f.state.declared_type)) return true;
-  const il_type* type = skip_typerefs(f.state.declared_type);
-  const auto may_be_declared_by = [&](const symbol* s) {
-    if (s->kind == sk_function_template) return false;
-    return s->kind != sk_member_function ||
-           may_be_same_function(type, skip_typerefs(s->routine->type), s->routine->special_kind == sfk_none);
-  };
-  // "using B<T>::f" stands between functions of its name: nobody knows yet which they are.
-  const scope_symbol_list& members = class_type->symbol->class_supplement->members;
-  for (const symbol* set = scope_list_first_symbol_of_name(members, name); set; set = set->next_in_hash_entry)
-    for (const symbol* s : overloads_of(set))
-      if (may_be_declared_by(s)) return true;
-  return false;
+  push_scopes_of_member(of, definition, class_type);
+  {
+    const pattern_reading pattern(definition.inner);
+    scan_function_declaration(f, true);
+    free_param_ids(f.params);
+  }
+  if (trial.has_failed() || type_contains_error(f.state.declared_type)) return {nullptr, true, false};
+  il_type* type = is_function_type(f.state.declared_type) ? skip_typerefs(f.state.declared_type) : f.state.declared_type;
+  bool is_unknown = false;
+  for (symbol* s : declarations_named(class_type, name)) {
+    const meaning_of_declaration meaning = compare_with_member(s, definition.inner, type);
+    if (meaning == md_same) return {s, false, is_defined_in_class(s)};
+    is_unknown |= meaning == md_unknown;
+  }
+  return {nullptr, is_unknown, false};
 }
 
 void check_outside_function(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
@@ -314,8 +372,9 @@ void check_outside_function(const template_symbol_supplement& of, const outside_
 }
 
 void check_outside_class(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
-                         const symbol_header* name, token_cache tokens) {
-  reading_for_errors reading(of);
+                         const symbol_header* name, token_cache tokens, bool is_compared) {
+  reading_for_errors reading(of, is_compared ? sev_catastrophe : sev_soft_error);
+  const member_comparison comparison(is_compared);
   instantiation_scope scope;
   push_scopes_of_member(of, definition, class_type);
   if (!definition.inner.empty())

@@ -17,17 +17,21 @@ namespace fe {
 void check_definition(template_symbol_supplement& of);
 void check_definition_when_complete(template_symbol_supplement& of);     // the class around it, all of which it may use
 
-// Does the class declare what `tokens` define outside, as far as the template alone tells?
-bool declares_member(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
-                     const symbol_header* name, const token_cache& tokens);
+// Its class as it is read for classes that nobody knows: there members with T in their types can be compared. Null: none.
+il_type* compared_class_of(template_symbol_supplement& of);
+
+// Which member of this class do `tokens` define outside? Null: no declaration fits.
+struct defined_member { const symbol* declared; bool is_unknown, has_body; };      // unknown: T may decide which one it is
+defined_member find_defined_member(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
+                                   const symbol_header* name, const token_cache& tokens);
 
 // A function of a class template that is defined outside; `tokens`: as if it stood in the class.
 void check_outside_function(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
                             const symbol_header* name, token_cache tokens);
 
-// A class of it, or a class template, likewise. From now on the class has it.
+// A class of it, or a class template, likewise. From now on the class has it. `is_compared`: its compared_class_of() has.
 void check_outside_class(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
-                         const symbol_header* name, token_cache tokens);
+                         const symbol_header* name, token_cache tokens, bool is_compared);
 
 // template <class T> struct A { void f(T); void f(const T &); void f(T); };
 //

@@ -36,12 +36,15 @@ class declared_name {
   uint32_t first_token, member_token;  // where all of it begins, and where the member's own name
   source_position position{};          // of the first
   bool is_class = false;               // "struct A<T>::B {", but not "struct S A<T>::f("
+  bool is_enum = false;
 
   void find(const token_cache& declaration) {            // in a replay of it
-    const bool begins_with_key = begins_class(lex.curr_token);
+    const token_kind first = lex.curr_token;
     find_last(declaration);
-    is_class = begins_with_key && names_ == 1 &&
-               (lex.curr_token == tok_lbrace || lex.curr_token == tok_colon || lex.curr_token == tok_semicolon);
+    const bool is_tag =
+        names_ == 1 && (lex.curr_token == tok_lbrace || lex.curr_token == tok_colon || lex.curr_token == tok_semicolon);
+    is_class = is_tag && begins_class(first);
+    is_enum = is_tag && first == tok_enum;
   }
 
  private:
@@ -162,12 +165,6 @@ source_position find_second_declarator() {
   return lex.curr_token == tok_comma ? lex.curr_token_position : null_source_position;
 }
 
-bool same_path(const std::vector<declared_name::part>& a, const std::vector<declared_name::part>& b) {
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](const declared_name::part& x, const declared_name::part& y) {
-    return x.name == y.name && !x.args == !y.args;
-  });
-}
-
 // "A<T>" in the declaration, its "<" at `args`: its class, in which the parameters stand for themselves.
 const symbol* scan_qualifier(symbol* named, const template_params& params, const token_cache& tokens, uint32_t args) {
   pattern_reading pattern(params);
@@ -196,23 +193,71 @@ template_symbol_supplement* template_in_path(const outside_member& definition, s
   return described ? described_template(*described, params) : nullptr;
 }
 
-// The class that the template's own reading made, or the one in it that the path leads to. Null: there is none.
-il_type* checked_class_of(const template_symbol_supplement& of, const outside_member& definition) {
+// "int f(T t) { ... }" of "int A<T>::f(T t) { ... }", as it would stand in the class.
+token_cache without_qualifier(const token_cache& tokens, const declared_name& name, bool with_body) {
+  const cached_token* end = nullptr;
+  if (!with_body)
+    for (end = tokens.first; end && end->kind != tok_lbrace; end = end->next) ;
+  token_cache result{}, copy = copy_of_token_cache(tokens, end);
+  if (end) terminate_token_cache(copy);
+  bool is_in_qualifier = false;
+  for (cached_token *t = copy.first, *next; t; t = next) {
+    next = t->next;
+    if (t->sequence_number == name.first_token) is_in_qualifier = true;
+    if (t->sequence_number == name.member_token) is_in_qualifier = false;
+    if (is_in_qualifier) continue;
+    t->next = nullptr;
+    (result.last ? result.last->next : result.first) = t;
+    result.last = t;
+  }
+  return result;
+}
+
+// Gives the class what is defined outside of the class or class template that the path names at this place.
+void take_outside_classes(const template_symbol_supplement& of, const outside_member& definition, size_t place, il_type* in) {
+  const auto known = of.outside_members.find(definition.path[place].name);
+  if (known == of.outside_members.end()) return;
+  for (const outside_member& one : known->second) {
+    const auto same_name = [](const declared_name::part& a, const declared_name::part& b) { return a.name == b.name; };
+    if (!one.is_class || one.path.size() != place ||
+        !std::equal(one.path.begin(), one.path.end(), definition.path.begin(), same_name))
+      continue;
+    declared_name name;
+    {
+      token_replay replay(one.tokens);
+      name.find(one.tokens);
+    }
+    check_outside_class(of, one, in, name.member, without_qualifier(one.tokens, name, true), true);
+  }
+}
+
+// The class that the path leads to, as the template's own reading made it, or the one for comparisons. Null: there is none.
+il_type* class_in_path(template_symbol_supplement& of, const outside_member& definition, bool is_compared) {
+  const auto class_of = [&](template_symbol_supplement* named) {
+    return !named ? nullptr : is_compared ? compared_class_of(*named) : named->checked_class;
+  };
   trial_reading trial;
-  il_type* class_type = of.checked_class;
+  il_type* class_type = class_of(&of);
   size_t header = 0;
-  for (const declared_name::part& part : definition.path) {
+  for (size_t i = 0; i < definition.path.size(); ++i) {
+    const declared_name::part& part = definition.path[i];
     symbol* s = class_type ? own_class_member(class_type, part.name) : nullptr;
     if (!s) return nullptr;
     header += part.args != 0;
     if (part.args && s->kind == sk_class_template) {
-      const template_symbol_supplement* inner = template_in_path(definition, header, part.args, s);
-      class_type = inner ? inner->checked_class : nullptr;
+      template_symbol_supplement* inner = template_in_path(definition, header, part.args, s);
+      if (is_compared && (!inner || !inner->tokens.first)) {
+        take_outside_classes(of, definition, i, class_type);
+        inner = template_in_path(definition, header, part.args, s);
+      }
+      class_type = class_of(inner);
     } else {
-      class_type = is_tag_kind(s->kind) && s->is_defined && s->kind != sk_enum ? s->type : nullptr;
+      if (!is_tag_kind(s->kind) || s->kind == sk_enum) return nullptr;
+      if (is_compared && !s->is_defined) take_outside_classes(of, definition, i, class_type);
+      class_type = s->is_defined ? s->type : nullptr;
     }
   }
-  return class_type;
+  return class_type && class_type->class_supplement->class_scope ? class_type : nullptr;           // else it has no body
 }
 
 // The first class template in the name whose arguments depend on parameters, and its place. Null: there is none.
@@ -247,8 +292,17 @@ template_symbol_supplement* outermost_template(const declared_name& name, const 
   return nullptr;
 }
 
+// For messages: f, or what else has no name of its own.
+const symbol* declaration_named(const il_type* class_type, const symbol_header* name) {
+  const class_symbol_supplement& members = *class_type->symbol->class_supplement;
+  const symbol* s = name == class_type->symbol->header                              ? members.constructors
+                    : name == destructor_symbol_header(class_type->symbol->header) ? members.destructor
+                                                                                   : own_class_member(class_type, name);
+  return s ? s : class_type->symbol;
+}
+
 // What the class says of the member: T A<T>::f() { ... }, and A has no f. False: the definition is none.
-bool fits_declaration(const template_symbol_supplement& of, il_type* class_type, const declared_name& name,
+bool fits_declaration(template_symbol_supplement& of, il_type* class_type, const declared_name& name,
                       const outside_member& definition, const source_position& at) {
   if (!class_type) return true;
   const symbol_header* own = class_type->symbol->header;
@@ -276,34 +330,10 @@ bool fits_declaration(const template_symbol_supplement& of, il_type* class_type,
     if (given != wanted && !definition.is_specialization)
       return error_at(given < wanted ? msg_too_few_template_params : msg_too_many_template_params, at, s->position), false;
   }
-  const bool is_template = s->kind == sk_function_template;
-  if (s->kind != sk_static_data_member && s->kind != sk_member_function && !is_class && !is_template) return true;
-  if (!definition.inner.empty() && !is_template) return error_at(msg_template_depth_mismatch, at, s), false;
-  if (is_class) return !s->is_defined || (error_at(msg_already_defined, at, s), false);
-  if (s->kind == sk_member_function && s->is_defined) return error_at(msg_function_redefinition, at, s), false;
-  const auto known = of.outside_members.find(name.member);
-  if (known == of.outside_members.end()) return true;
-  for (const outside_member& other : known->second)
-    if (other.inner.size() == definition.inner.size() && same_path(other.path, definition.path) &&
-        checked_class_of(of, other) == class_type)
-      return error_at(msg_already_defined, at, s), false;
-  return true;
-}
-
-// "int f(T t) { ... }" of "int A<T>::f(T t) { ... }", as it would stand in the class.
-token_cache without_qualifier(const token_cache& tokens, const declared_name& name) {
-  token_cache result{}, copy = copy_of_token_cache(tokens);
-  bool is_in_qualifier = false;
-  for (cached_token *t = copy.first, *next; t; t = next) {
-    next = t->next;
-    if (t->sequence_number == name.first_token) is_in_qualifier = true;
-    if (t->sequence_number == name.member_token) is_in_qualifier = false;
-    if (is_in_qualifier) continue;
-    t->next = nullptr;
-    (result.last ? result.last->next : result.first) = t;
-    result.last = t;
-  }
-  return result;
+  if (is_class && !definition.inner.empty()) return error_at(msg_template_depth_mismatch, at, s), false;
+  if (s->kind == sk_member_function && !definition.inner.empty())
+    return error_at(msg_template_depth_mismatch, at, s), false;
+  return !is_class || !s->is_defined || (error_at(msg_already_defined, at, s), false);
 }
 
 const symbol_header* key_of(const symbol* member) {
@@ -371,6 +401,27 @@ void read_for(const symbol* member, const template_instance& instance, const out
   push_outer_arguments(definition.outer, member->parent_class);
   templates.wanted_member = member;
   read_definition(definition);
+}
+
+// Does the class declare this function or variable, and is it the first definition? False after a message.
+bool defines_declared_member(template_symbol_supplement& of, const outside_member& definition, const declared_name& name,
+                             il_type* checked, const token_cache& plain) {
+  const source_position at = definition.tokens.first->position;
+  const symbol* named = declaration_named(checked, name.member);
+  il_type* compared = class_in_path(of, definition, true);
+  if (!compared) return true;
+  const defined_member member = find_defined_member(of, definition, compared, name.member, plain);
+  if (!member.declared && !member.is_unknown) return error_at(msg_not_compatible_with_previous_decl, at, named), false;
+  const bool is_only_one = named->kind != sk_overloaded_function && named != checked->symbol;
+  const symbol* declared = member.declared ? member.declared : is_only_one ? named : nullptr;
+  if (!declared) return true;
+  bool is_repeated = member.has_body;
+  for (const source_position& known : of.defined_members)
+    is_repeated |= known.seq == declared->position.seq && known.column == declared->position.column;
+  if (is_repeated)
+    return error_at(member.has_body ? msg_function_redefinition : msg_already_defined, at, named), false;
+  of.defined_members.push_back(declared->position);
+  return true;
 }
 
 bool is_storage_class(token_kind token) {
@@ -445,15 +496,14 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
     headers.pop_back();
   }
   member.outer = std::move(headers);
-  il_type* checked = checked_class_of(*of, member);
+  il_type* checked = class_in_path(*of, member, false);
   if (!fits_declaration(*of, checked, name, member, tokens.first->position)) {
     discard_token_cache(tokens);
     return true;
   }
-  if (checked && !member.is_class) {
-    token_cache plain = without_qualifier(tokens, name);
-    if (!declares_member(*of, member, checked, name.member, plain)) {
-      error_at(msg_not_compatible_with_previous_decl, tokens.first->position, own_class_member(checked, name.member));
+  if (checked && !name.is_class && !name.is_enum) {
+    token_cache plain = without_qualifier(tokens, name, checks_function_bodies());
+    if (!defines_declared_member(*of, member, name, checked, plain)) {
       discard_token_cache(plain);
       return discard_token_cache(tokens), true;
     }
@@ -463,7 +513,7 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
   std::vector<outside_member>& known = of->outside_members[name.member];
   known.push_back(std::move(member));
   if (checked && name.is_class)
-    check_outside_class(*of, known.back(), checked, name.member, without_qualifier(tokens, name));
+    check_outside_class(*of, known.back(), checked, name.member, without_qualifier(tokens, name, true), false);
   return true;
 }
 

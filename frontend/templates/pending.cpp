@@ -61,7 +61,7 @@ bool keep_members_of_instance(open_class& in) {
   }
   for (const waiting_default_argument& argument : in.waiting_arguments)
     defer_default_argument(*argument.param, argument.function, argument.class_type, argument.tokens);
-  if (reads_for_errors_alone(in.class_type))
+  if (reads_for_errors_alone(in.class_type) && (!templates.compares_members || !templates.unclear_members.empty()))
     for (template_symbol_supplement* of : in.waiting_templates) check_definition(*of);
   if (opt.instantiation_mode == instantiate_all) need_all_members(in.class_type);
   return true;

@@ -24,6 +24,7 @@
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/alias_template.h"
 #include "frontend/templates/class_template.h"
+#include "frontend/templates/deduction.h"
 #include "frontend/templates/definition_check.h"
 #include "frontend/templates/function_template.h"
 #include "frontend/templates/instantiation_scope.h"
@@ -568,34 +569,27 @@ static symbol* scan_function_template_id(symbol* named) {
   return set->overloads ? set : nullptr;
 }
 
-// Of a class that nobody knows nobody knows the instance, but it's the same one each time. Null: there is an error in it.
-static symbol* find_unknown_class(template_symbol_supplement& of, template_args args) {
-  const auto has_error = [](const il_template_arg* arg) {
-    while (arg && !(arg->kind == tak_type ? type_contains_error(arg->type) : is_unknown(*arg))) arg = arg->next;
-    return arg;
-  };
-  if (of.is_alias || of.is_stand_in || has_error(args)) return nullptr;
-  return complete_template_args(of, args) && !has_error(args) ? find_template_class(of, args, true) : nullptr;
-}
-
 // "<T, N>": the parameters themselves, in their order.
-static bool lists_parameters(const token_cache& list, const template_params& params) {
+static bool lists_parameters(const token_cache& list, const template_params& params, const il_template_arg* args) {
   const cached_token* t = list.first;
   for (const template_param& param : params) {
     t = t ? t->next : nullptr;                           // behind "<" or ","
     if (!t || param.is_pack || t->variant != ctv_identifier || t->locator.header != param.name.header) return false;
+    const symbol* s = visible_symbol(t->locator.header); // a header outside may call another one so
+    if (param.kind == sk_type && (!s || s->kind != sk_type || s->type != args->type)) return false;
     t = t->next;
+    args = args->next;
   }
   return !t;
 }
 
-// The class around this place that `of` is read as for its errors alone; null: there is none.
+// The class around this place that `of`, or its specialisation, is read as for its errors alone; null: there is none.
 static const template_instance* checked_class_around(const template_symbol_supplement& of) {
   const template_instance* instance = nullptr;
   for (int32_t depth = scopes.scope_depth; depth >= 0 && !instance; --depth) {
     const il_type* around = scopes.stack[depth].assoc_type;
     instance = around && is_class_type(around) && around->symbol ? around->symbol->class_supplement->instance : nullptr;
-    if (instance && (!instance->is_check || instance->source != &of)) instance = nullptr;
+    if (instance && (!instance->is_check || instance->of != &of)) instance = nullptr;
   }
   return instance;
 }
@@ -603,23 +597,41 @@ static const template_instance* checked_class_around(const template_symbol_suppl
 // A<T> in A, which is read for its errors alone: T isn't known, but the members of A<T> are. Null: another class.
 static symbol* class_around_itself(const template_symbol_supplement& of) {
   const template_instance* instance = checked_class_around(of);
-  if (!instance) return nullptr;
+  if (!instance || instance->source != &of) return nullptr;
   token_cache list{};
   cache_template_argument_list(list);
-  if (!lists_parameters(list, of.params)) return rescan_cached_tokens(list), nullptr;
+  if (!lists_parameters(list, of.params, instance->args)) return rescan_cached_tokens(list), nullptr;
   discard_token_cache(list);
   return instance->instance_symbol;
 }
 
-// The same with other names for the parameters: A<U>, where U is a typedef for T.
+// The same with other names for the parameters: A<U>, where U is a typedef for T, or A<T *> in what A<T *> is.
 static symbol* class_around_itself(const template_symbol_supplement& of, const il_template_arg* args) {
   const auto are_known = [](const il_template_arg* arg) {
     while (arg && arg->kind == tak_type && !type_contains_error(arg->type)) arg = arg->next;
     return !arg;
   };
   const template_instance* instance = args && are_known(args) ? checked_class_around(of) : nullptr;
-  const bool is_same = instance && are_known(instance->args) && equal_template_args(instance->args, args);
-  return is_same ? instance->instance_symbol : nullptr;
+  if (!instance || !are_known(instance->source_args)) return nullptr;
+  template_args own = const_cast<template_args>(args);
+  if (instance->source->primary) {
+    deduced_args deduced(instance->source->params);
+    if (!match_template_arg_lists(args, instance->source->pattern_args, deduced)) return nullptr;
+    own = deduced.list();
+  }
+  return equal_template_args(instance->source_args, own) ? instance->instance_symbol : nullptr;
+}
+
+// Of a class that nobody knows nobody knows the instance, but it's the same one each time. Null: there is an error in it.
+static symbol* find_unknown_class(template_symbol_supplement& of, template_args args) {
+  const auto has_error = [](const il_template_arg* arg) {
+    while (arg && !(arg->kind == tak_type ? type_contains_error(arg->type) : is_unknown(*arg))) arg = arg->next;
+    return arg;
+  };
+  if (of.is_alias || of.is_stand_in || has_error(args)) return nullptr;
+  if (!complete_template_args(of, args) || has_error(args)) return nullptr;
+  symbol* own = class_around_itself(of, args);           // struct A<T, int> { A<T> *p; }, and int is the default
+  return own ? own : find_template_class(of, args, true);
 }
 
 // 1: an argument that has no default is missing, -1: there are too many.

@@ -769,6 +769,31 @@ TEST(Templates, MembersDefinedOutside) {
           template <> T A<char *>::f(char *);
           char *f(A<int> &a, char **p) { A<int>::B b = {a.f(1)}; b.get(); return a.g(p); })",
        "5:150"},
+      // What the class declares may be written otherwise. A class is its own with its own arguments, also in destructors.
+      {R"(template <class T, class U = int> struct A { typedef T V; struct I { I *g(I *, A *); }; A(const A &); ~A<T, U>(); A &operator=(const A &);
+            V f(V, const A<U, T> *); void f(V *, T (&)[3]) const; A<T> g(A<T, U>, A<T, int>); template <class W> W h(W, V); operator T *(); operator V(); };
+          template <class U, class T> A<U, T>::A(const A<U, T> &) { } template <class T, class U> A<T, U>::~A<T, U>() { }
+          template <class U, class T> A<U, T> &A<U, T>::operator=(const A<U, T> &) { return *this; }
+          template <class U, class T> U A<U, T>::f(U, const A<T, U> *) { return U(); } template <class T, class U> void A<T, U>::f(T *, V (&)[3]) const { }
+          template <class T, class U> A<T, int> A<T, U>::g(A, A<T>) { throw 1; } template <class T, class U> template <class X> X A<T, U>::h(X, T) { return X(); }
+          template <class T, class U> A<T, U>::operator V *() { return 0; } template <class T, class U> A<T, U>::operator T() { return 1; }
+          template <class T, class U> typename A<T, U>::I *A<T, U>::I::g(typename A<T, U>::I *, A<T, U> *) { return this; }
+          template <class T> struct A<T *, int> { A *f(A<T *> *, A<T> *); }; template <class U> A<U *, int> *A<U *, int>::f(A<U *> *p, A<U> *) { return p; }
+          template struct A<long, char>; template struct A<char *>;)", ""},
+      {R"(template <class T, class U> struct A { A(T); ~A(); void f(T); void f(U); void f(A<U, T> *); void g() { } static T s[2]; typedef T V; template <class W> void h(W); operator T(); };
+          template <class T, class U> A<T, U>::A(T) { } template <class T, class U> void A<T, U>::f(T) { } template <class T, class U> A<T, U>::operator T() { }
+          template <class T, class U> A<T, U>::A(V) { }
+          template <class T, class U> A<T, U>::A(U) { }
+          template <class U, class T> void A<U, T>::f(U) { }
+          template <class U, class T> void A<U, T>::f(A<U, T> *) { }
+          template <class T, class U> void A<T, U>::g() { }
+          template <class T, class U> T A<T, U>::s[3];
+          template <class T, class U> T A<T, U>::V;
+          template <class T, class U> template <class W> void A<T, U>::h(W *) { }
+          template <class T, class U> template <int W> void A<T, U>::h(int) { }
+          template <class T, class U> A<T, U>::operator U() { }
+          template <class T> struct B { ~B<int>(); };)",
+       "3:250 4:150 5:250 6:150 7:305 8:150 9:150 10:150 11:150 12:150 13:282"},
       {"template <class T> struct A { template <class U> T f(U); };\n"  // the body is read
        "template <class X> template <class Y> X A<X>::f(Y y) { return unknown; }\nint i = A<int>().f(1);",
        "2:20"},
