@@ -35,30 +35,49 @@ std::string textOf(llvm::Error error) { return error ? llvm::toString(std::move(
 
 // Both readers look for circles in debug information before LLVM checks it, which would already run in them.
 
+// Where in a module's record the name of the object's partition has its length, behind the names that version 2 has. LLVM
+// copies as many bytes, wherever the module's names end. No kernel is in a partition: all have the length 0.
+size_t placeOfPartitionLength(unsigned code) {
+  switch (code) {
+    case llvm::bitc::MODULE_CODE_GLOBALVAR: return 15;
+    case llvm::bitc::MODULE_CODE_FUNCTION: return 18;
+    case llvm::bitc::MODULE_CODE_ALIAS: return 10;
+    case llvm::bitc::MODULE_CODE_ALIAS_OLD: return 9;
+    case llvm::bitc::MODULE_CODE_IFUNC: return 7;
+    default: return ~size_t(0) / 2;
+  }
+}
+
 // Attributes name the parameter that they belong to, and LLVM makes room for all parameters up to there: for a
 // wrong number, gigabytes. Everything else that is wrong is left for the reader to tell.
-bool hasSoundAttributes(llvm::BitstreamCursor& cursor, unsigned block) {
+bool isSound(llvm::BitstreamCursor& cursor, unsigned block) {
   using namespace llvm::bitc;
   constexpr unsigned kMostParameters = 1 << 16, kFunctionItself = ~0u;
-  const auto isSound = [&](uint64_t parameter) { return parameter < kMostParameters || parameter == kFunctionItself; };
+  const auto isKnown = [&](uint64_t parameter) { return parameter < kMostParameters || parameter == kFunctionItself; };
   const unsigned outside = ~0u;
+  unsigned namesInFront = 0;  // numbers that say where the object's name is
   llvm::SmallVector<uint64_t, 64> record;
   for (;;) {
     const BitstreamEntry entry = valueOr(cursor.advance(), BitstreamEntry::getError());
     if (entry.Kind == BitstreamEntry::Record) {
       record.clear();
       const unsigned code = valueOr(cursor.readRecord(entry.ID, record), 0u);
-      if (block == PARAMATTR_GROUP_BLOCK_ID && record.size() > 1 && !isSound(record[1])) return false;
+      if (block == MODULE_BLOCK_ID) {
+        if (code == MODULE_CODE_VERSION && !record.empty()) namesInFront = record[0] >= 2 ? 2 : 0;
+        const size_t length = placeOfPartitionLength(code) + namesInFront;
+        if (length < record.size() && record[length]) return false;
+      }
+      if (block == PARAMATTR_GROUP_BLOCK_ID && record.size() > 1 && !isKnown(record[1])) return false;
       if (block == PARAMATTR_BLOCK_ID && code == PARAMATTR_CODE_ENTRY_OLD)
         for (size_t i = 0; i < record.size(); i += 2)
-          if (!isSound(record[i])) return false;
+          if (!isKnown(record[i])) return false;
     } else if (entry.Kind != BitstreamEntry::SubBlock) {
       return true;
     } else if (block == outside ? entry.ID == MODULE_BLOCK_ID
                                 : block == MODULE_BLOCK_ID &&
                                       (entry.ID == PARAMATTR_BLOCK_ID || entry.ID == PARAMATTR_GROUP_BLOCK_ID)) {
       if (!done(cursor.EnterSubBlock(entry.ID))) return true;
-      if (!hasSoundAttributes(cursor, entry.ID)) return false;
+      if (!isSound(cursor, entry.ID)) return false;
     } else if (!done(cursor.SkipBlock())) {
       return true;
     }
@@ -72,7 +91,7 @@ llvm::Module* readBitcode(llvm::StringRef data, llvm::LLVMContext& context, std:
   if (llvm::isBitcodeWrapper(begin, end) && llvm::SkipBitcodeWrapperHeader(begin, end, true)) return nullptr;
   llvm::BitstreamCursor cursor(llvm::ArrayRef<uint8_t>(begin, end));
   constexpr unsigned kMagicBits = 32, kOutside = ~0u;
-  if (!done(cursor.JumpToBit(kMagicBits)) || !hasSoundAttributes(cursor, kOutside)) return nullptr;
+  if (!done(cursor.JumpToBit(kMagicBits)) || !isSound(cursor, kOutside)) return nullptr;
 
   auto loaded = llvm::getLazyBitcodeModule(llvm::MemoryBufferRef(data, "input.bc"), context);
   if (problem = textOf(loaded.takeError()); !problem.empty()) return nullptr;
