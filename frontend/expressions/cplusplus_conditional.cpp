@@ -32,7 +32,7 @@ il_type* matching_type(const operand& from, const operand& to) {
   user_conversion_info found;
   if (from.kind == ok_indefinite_function || to.kind == ok_indefinite_function) return nullptr;
   if (to.state == os_lvalue) {
-    il_type* reference = reference_type(to.type);
+    il_type* reference = to.is_xvalue ? rvalue_reference_type(to.type) : reference_type(to.type);
     if (find_conversion(from, reference, co_initialization, found) ? found.binds_directly : found.is_ambiguous)
       return reference;
   }
@@ -47,8 +47,9 @@ il_type* matching_type(const operand& from, const operand& to) {
 }
 
 void convert_arm(operand& op, il_type* type) {
-  if (prep_initializer_operand(op, type, msg_bad_initializer_type) && is_reference_type(type))
-    dereference_reference_operand(op);
+  if (!prep_initializer_operand(op, type, msg_bad_initializer_type) || !is_reference_type(type)) return;
+  dereference_reference_operand(op);
+  op.is_xvalue = is_rvalue_reference_type(type);
 }
 
 // int and const int: what promises less can be either of them.

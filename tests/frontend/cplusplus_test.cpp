@@ -63,6 +63,9 @@ TEST(CPlusPlus, RvalueReferencesAndNullptr) {
             S &&r = make(); IS(sizeof(f(r)) == 3) S a(r), b(move(a)); a = make(); Only o(only()); Has h = has();
           })",
        ""},
+      {R"(struct B { B(); B(B &&); }; struct D : B { }; B b; D d; const B c; B r = &b ? static_cast<B &&>(b) : static_cast<D &&>(d);
+          typedef decltype(1 ? static_cast<B &&>(b) : static_cast<D &&>(d)) T; typedef B &&T;
+          typedef decltype(1 ? static_cast<B &&>(b) : static_cast<const B &&>(c)) C; typedef const B &&C;)", ""},
       {R"(void f(int); char (&f(int *))[3]; void f(bool); struct S { int m; }; int *p = nullptr; int S::*m = nullptr;
           typedef char t[sizeof(f(nullptr)) == 3 ? 1 : -1]; typedef decltype(nullptr) N; N n = nullptr; int *q = n;
           void h(N); void k() { h(0); n = 0; }
