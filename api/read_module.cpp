@@ -35,8 +35,9 @@ std::string textOf(llvm::Error error) { return error ? llvm::toString(std::move(
 
 // Both readers look for circles in debug information before LLVM checks it, which would already run in them.
 
-// Where in a module's record the name of the object's partition has its length, behind the names that version 2 has. LLVM
-// copies as many bytes, wherever the module's names end. No kernel is in a partition: all have the length 0.
+// Where in an object's record the name of its partition has its length, not counting the numbers in front that say where
+// the object's own name is. LLVM copies as many bytes, wherever the module's names end. No kernel is in a partition: the
+// length is 0.
 size_t placeOfPartitionLength(unsigned code) {
   switch (code) {
     case llvm::bitc::MODULE_CODE_GLOBALVAR: return 15;
@@ -55,7 +56,7 @@ bool isSound(llvm::BitstreamCursor& cursor, unsigned block) {
   constexpr unsigned kMostParameters = 1 << 16, kFunctionItself = ~0u;
   const auto isKnown = [&](uint64_t parameter) { return parameter < kMostParameters || parameter == kFunctionItself; };
   const unsigned outside = ~0u;
-  unsigned namesInFront = 0;  // numbers that say where the object's name is
+  unsigned namesInFront = 0;  // numbers that say where the object's own name is
   llvm::SmallVector<uint64_t, 64> record;
   for (;;) {
     const BitstreamEntry entry = valueOr(cursor.advance(), BitstreamEntry::getError());

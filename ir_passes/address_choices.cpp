@@ -4,8 +4,8 @@
 //
 //     p = c ? &a[1] : &a[2];  q = p + 1;    ->    q = c ? &a[2] : &a[3];
 //
-// So a whole array may become values. But each further choice doubles the work, and a loop that steps a pointer by one or
-// two may be unrolled thirty times. So addresses with many possible places are hidden while the pass runs.
+// So a whole array may become values. But each further choice doubles the work, and a loop that steps a pointer by one
+// or two may be unrolled thirty times. So addresses with many possible places are hidden while the pass runs.
 #include <llvm/ADT/DenseMap.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/Instructions.h>

@@ -87,7 +87,8 @@ void prepareForLinker(llvm::Module& module) {
   constexpr int kUsualOrder = 65535;
   llvm::Function *start = module.getFunction("_main"), *record = module.getFunction("__record_needed_destruction");
   if (start && start->isWeakForLinker() && !llvm::isa<llvm::ReturnInst>(start->front().front())) {
-    auto* own = llvm::Function::Create(start->getFunctionType(), llvm::GlobalValue::InternalLinkage, "_main.own", module);
+    auto* own =
+        llvm::Function::Create(start->getFunctionType(), llvm::GlobalValue::InternalLinkage, "_main.own", module);
     own->getBasicBlockList().splice(own->begin(), start->getBasicBlockList());
     llvm::IRBuilder<> builder(llvm::BasicBlock::Create(module.getContext(), "entry", start));
     builder.CreateCall(own);
@@ -104,8 +105,8 @@ void prepareForLinker(llvm::Module& module) {
   for (llvm::GlobalVariable& variable : module.globals())
     if (variable.getName().startswith("___") && variable.hasExternalLinkage() && !variable.isDeclaration())
       variable.setLinkage(llvm::GlobalValue::WeakAnyLinkage);
-  // What a shared library shares with the program may lie there, and 64-bit code looks it up. 32-bit code doesn't: in it
-  // the linker writes all addresses, also those of functions, whose calls would else want the library's table in %ebx.
+  // What a shared library shares with the program may lie there, and 64-bit code looks it up. 32-bit code doesn't: the
+  // linker writes all addresses into it, also those of functions, whose calls would else want a table's address in %ebx.
   const bool looksUp = llvm::Triple(module.getTargetTriple()).isArch64Bit();
   for (llvm::GlobalValue& value : module.global_values())
     value.setDSOLocal(!looksUp || value.isImplicitDSOLocal());
