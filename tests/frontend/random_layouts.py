@@ -10,9 +10,9 @@ memory, which clang lays out:
     struct D : B, virtual V {              struct D_own { struct B_own b_B; int m; void *table; void *to_V; };
       int m; virtual void f(); };          struct D { struct D_own own; struct V_own v_V; };
 
-First come the bases, then the fields, the pointer to the virtual functions unless the first base has one (an empty one doesn't), and a pointer
-to each virtual base that no other base has one to. Virtual bases follow at the end of the whole object. Empty bases take
-no room. The attribute "packed" is for a class's fields, #pragma pack for all of it.
+First come the bases, then the fields, the pointer to the virtual functions unless the first base has one (an empty one
+doesn't), and a pointer to each virtual base that no other base has one to. Virtual bases follow at the end of the whole
+object. Empty bases take no room. The attribute "packed" is for a class's fields, #pragma pack for all of it.
 """
 import os
 import pathlib
