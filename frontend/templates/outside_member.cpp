@@ -424,9 +424,15 @@ bool defines_declared_member(template_symbol_supplement& of, const outside_membe
   return true;
 }
 
-bool is_storage_class(token_kind token) {
-  return token == tok_static || token == tok_extern || token == tok_register ||
-         (token == tok_auto && !opt.cplusplus11_mode);   // where it's a type: auto A<T>::f() -> T
+// Of a specifier that the class alone may give. None: it may stand here.
+message_id refusal_outside_class(token_kind token) {
+  switch (token) {
+    case tok_auto: return opt.cplusplus11_mode ? message_id{} : msg_storage_class_not_allowed;   // auto A<T>::f() -> T
+    case tok_static: case tok_extern: case tok_register: return msg_storage_class_not_allowed;
+    case tok_virtual: case tok_friend: return msg_bad_specifier_outside_class_decl;
+    case tok_explicit: return msg_explicit_not_allowed;
+    default: return message_id{};
+  }
 }
 
 } // namespace
@@ -444,7 +450,7 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
   const uint32_t errors = diag.error_count;
   template_symbol_supplement* of = outermost_template(name, headers[0], tokens, place);
   if (!of) return diag.error_count != errors;            // said already
-  if (tokens.first->kind == tok_friend) {
+  if (tokens.first->kind == tok_friend && scopes.stack[scopes.decl_scope_index].kind == sck_class) {
     template_symbol_supplement& primary = of->primary ? *of->primary : *of;
     std::vector<symbol_header*> path;
     for (size_t i = place + 1; i + 1 < name.parts.size(); ++i) path.push_back(name.parts[i].name);
@@ -487,8 +493,8 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
     return true;
   }
   if (default_argument) error_at(msg_default_arg_expr_not_allowed, default_argument);
-  if (is_storage_class(tokens.first->kind)) {
-    error_at(msg_storage_class_not_allowed, tokens.first->position);
+  if (const message_id refusal = refusal_outside_class(tokens.first->kind)) {
+    error_at(refusal, tokens.first->position);
     member.tokens.first = tokens.first->next;              // each instance would say it again
   }
   if (headers.size() > classes) {

@@ -794,6 +794,12 @@ TEST(Templates, MembersDefinedOutside) {
           template <class T, class U> A<T, U>::operator U() { }
           template <class T> struct B { ~B<int>(); };)",
        "3:250 4:150 5:250 6:150 7:305 8:150 9:150 10:150 11:150 12:150 13:282"},
+      // What the class alone may say.
+      {R"(template <class T> struct A { virtual void f(); explicit A(int); void g(); static void h(); }; template struct A<char *>;
+          template <class T> virtual void A<T>::f() { }
+          template <class T> explicit A<T>::A(int) { }
+          template <class T> friend void A<T>::g() { }
+          template <class T> static void A<T>::h() { })", "2:242 3:774 4:242 5:80"},
       {"template <class T> struct A { template <class U> T f(U); };\n"  // the body is read
        "template <class X> template <class Y> X A<X>::f(Y y) { return unknown; }\nint i = A<int>().f(1);",
        "2:20"},
