@@ -122,7 +122,7 @@ void scan_offsetof_operator(operand& op, uint32_t) {
   if (is_class) designator = scan_member_designator(type);
   else if (lex.curr_token != tok_rparen) flush_tokens(false);
   --stop_count(tok_rparen);
-  if (designator) {
+  if (designator && !is_beyond_judgement(type)) {
     il_expr_node* operands = make_type_operand(type);
     operands->next = designator;
     designator->next = nullptr;

@@ -129,7 +129,7 @@ void scan_sizeof_operator(operand& op, uint32_t) {
   sized_operand sized;
   scan_sized_operand(sized);
   require_sized_type(sized);
-  if (is_error_type(sized.type)) init_error_operand(op);
+  if (is_error_type(sized.type) || is_beyond_judgement(sized.type)) init_error_operand(op);
   else if (has_runtime_size(sized.type)) make_sizeof_operand(sized, at, op);
   else make_size_constant(skip_typerefs(sized.type)->size, op);
   set_operand_positions(op, at, sized.end_position);
@@ -166,7 +166,7 @@ void scan_alignof_operator(operand& op, uint32_t) {
   get_token();
   sized_operand sized;
   scan_sized_operand(sized);
-  if (is_error_type(sized.type)) {
+  if (is_error_type(sized.type) || is_beyond_judgement(sized.type)) {
     init_error_operand(op);
   } else {
     if (is_incomplete_type(sized.type)) {

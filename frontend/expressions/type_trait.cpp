@@ -220,9 +220,12 @@ void scan_type_trait(operand& op, uint32_t) {
     }
   }
   const source_position end = bracket.close(msg_exp_rparen);
+  const auto is_unknown = [](il_type* type) { return is_beyond_judgement(type); };
   const il_type* object = skip_typerefs(innermost_array_element_type(first));
   if (!opt.type_traits_helpers) {
     error_in_expr_at(msg_not_allowed_in_mode, start, token_kind_names[trait]);
+    init_error_operand(op);
+  } else if (is_unknown(first) || (second && is_unknown(second)) || std::any_of(others.begin(), others.end(), is_unknown)) {
     init_error_operand(op);
   } else if (is_class_kind(object->kind) && !second && needs_members(trait) && is_incomplete_type(object)) {
     error_in_expr_at(msg_incomplete_class_not_allowed, start);

@@ -9,6 +9,8 @@
 
 namespace fe {
 
+bool is_beyond_judgement(il_type* type) { return reads_for_errors_alone() && depends_on_error(type); }
+
 bool is_beyond_judgement(const operand& op) {
   return reads_for_errors_alone() && (op.kind == ok_error || (op.type && depends_on_error(op.type)));
 }

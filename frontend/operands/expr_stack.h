@@ -115,6 +115,7 @@ void warning_in_expr_at(message_id m, const source_position& at, const Inserts&.
 }
 // While a template is read for its errors alone: does the operand depend on its parameters?
 bool is_beyond_judgement(const operand& op);
+bool is_beyond_judgement(il_type* type);
 bool has_unknown_argument(const arg_operand_list& arguments);            // which is
 
 // At the operand, which becomes an error operand.

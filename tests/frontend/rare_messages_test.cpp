@@ -200,6 +200,11 @@ TEST(RareMessages, TemplatesOfOtherScopes) {
            "template <class T> struct B { typename S<sizeof(f(T()))>::type x; typename S<sizeof(g(T()))>::type y; };\n"
            "short f(A); template <> struct S<2> { typedef int type; }; template <> struct S<1> { typedef int type; };\n"
            "template struct B<A>;"},
+      // No more do classes in a template tell their size, or a parameter what it is.
+      {"", "template <int> struct S { }; template <class T> struct A { struct B { T x, y; }; typename S<sizeof(B)>::type a;\n"
+           "typename S<__is_class(T)>::type b; int c[__builtin_offsetof(B, y) - 1], d[__alignof__(B) - 1]; };\n"
+           "template <> struct S<8> { typedef int type; }; template <> struct S<0> { typedef int type; };\n"
+           "template struct A<int>;"},
   });
 }
 
