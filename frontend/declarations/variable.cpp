@@ -273,7 +273,8 @@ void declare_variable(decl_parse_state& state, locator& name) {
     initialize_variable(s->variable, name.position, state.deduced_type);
     state.declared_type = s->variable->type;
     note_variable_set(s);
-  } else if (in_parentheses && is_unknown(state.declared_type)) {
+  } else if (in_parentheses && (is_unknown(state.declared_type) ||
+                                (is_class_type(state.declared_type) && is_beyond_judgement(state.declared_type)))) {
     scan_dropped_arguments();
   } else if (has_initializer) {
     const bool has_value = !in_parentheses || expand_pack_to_one();

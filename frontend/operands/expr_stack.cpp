@@ -11,8 +11,16 @@ namespace fe {
 
 bool is_beyond_judgement(il_type* type) { return reads_for_errors_alone() && depends_on_error(type); }
 
+static bool is_any_unknown(const symbol* functions) {
+  for (const symbol* s : overloads_of(functions))
+    if (s->kind == sk_member_function && depends_on_error(s->routine->type)) return true;
+  return false;
+}
+
 bool is_beyond_judgement(const operand& op) {
-  return reads_for_errors_alone() && (op.kind == ok_error || (op.type && depends_on_error(op.type)));
+  if (!reads_for_errors_alone()) return false;
+  if (op.kind == ok_indefinite_function && op.symbol) return is_any_unknown(op.symbol);
+  return op.kind == ok_error || (op.type && depends_on_error(op.type));
 }
 
 bool has_unknown_argument(const arg_operand_list& arguments) {

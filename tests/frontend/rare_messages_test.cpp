@@ -205,6 +205,9 @@ TEST(RareMessages, TemplatesOfOtherScopes) {
            "typename S<__is_class(T)>::type b; int c[__builtin_offsetof(B, y) - 1], d[__alignof__(B) - 1]; };\n"
            "template <> struct S<8> { typedef int type; }; template <> struct S<0> { typedef int type; };\n"
            "template struct A<int>;"},
+      {"", "template <class T> struct A { struct B : T { }; static void f(T), f(int);\n"
+           "void g() { B b(1, 2); void (*p)(char) = f; } };",
+       {"--parse_templates", "--no_defer_parse_function_templates"}},
   });
 }
 
