@@ -701,14 +701,21 @@ bool prep_initializer_operand(operand& op, il_type* type, message_id failure) {
   return prep_initializer_operand(op, type, failure, co_initialization);
 }
 
+static bool is_made_by_constructor(const operand& op) {
+  return op.kind == ok_expression && op.expr->kind == enk_temp_init && op.expr->dynamic_init->kind == dik_constructor;
+}
+
 bool prep_initializer_operand(operand& op, il_type* type, message_id failure, conversion_occasion occasion) {
   user_conversion_info found{};
   if (!conversion_possible(op, type, failure, occasion, found)) return false;
   bool is_copied = found.copies_object && found.function;
-  const bool is_converted = found.function && !is_copied;  // S s = 1; is S s(S(1));
+  const bool is_converted = found.function && !is_copied;
+  const bool is_constructed = is_converted && found.function->routine->special_kind == sfk_constructor;
   apply_conversion(op, type, found);
-  if (is_converted && op.kind != ok_error && find_constructor_for_temporary(op, type, found)) {
-    call_user_conversion(op, type, found);
+  if (is_converted && !is_constructed) {                 // what the conversion function gave is copied already
+    is_copied = is_made_by_constructor(op);
+  } else if (is_constructed && op.kind != ok_error && find_constructor_for_temporary(op, type, found)) {
+    call_user_conversion(op, type, found);               // S s = 1; is S s(S(1));
     is_copied = true;
   }
   if (is_class_type(type) && op.kind != ok_error && !is_copied)

@@ -1,11 +1,11 @@
 // Objects whose class declares no constructor that copies: they are copied all the same, or come from a conversion. And
 // members of anonymous unions and structures that a constructor names.
 // RUN: for t in host gpus; do for l in 0 3; do %run -k copies -t $t -o "-x vuz++ -w -O$l" %s i32[8]:0; done; done | FileCheck %s
-// RUN: for t in host gpus; do for l in 0 3; do %run -k returned -t $t -o "-x vuz++ -w -O$l" %s i32[5]:0; done; done | FileCheck %s --check-prefix=RETURNED
+// RUN: for t in host gpus; do for l in 0 3; do %run -k returned -t $t -o "-x vuz++ -w -O$l" %s i32[7]:0; done; done | FileCheck %s --check-prefix=RETURNED
 // RUN: %run -k caught -o "-x vuz++ -w -Wf,--exceptions -DEXCEPTIONS" %s i32[1]:0 | FileCheck %s --check-prefix=CAUGHT
 // RUN: %run -k arms -o "-x vuz++ -w -Wf,--exceptions -DEXCEPTIONS" %s i32[6]:0 | FileCheck %s --check-prefix=ARMS
 // CHECK-COUNT-4: i32[]:5,6,7,10,11,12,13,20
-// RETURNED-COUNT-4: i32[]:3,1,7,2,135
+// RETURNED-COUNT-4: i32[]:3,1,7,2,135,15,18
 // CAUGHT: i32[]:5
 // ARMS: i32[]:1000,14,2012,2000,3,103
 struct Ended { int n; ~Ended() { n = 0; } };
@@ -56,6 +56,11 @@ struct Begun { int n; Begun() : n(3) {} };
 struct Copied { int copies; Copied() : copies(0) {} Copied(const Copied &o) : copies(o.copies + 1) {} };
 struct Row { Copied first; Begun rest[2][2]; Ended last[2]; };
 int copied_row(const Row &r) { Row copy = r; return copy.first.copies * 100 + copy.rest[1][1].n * 10 + copy.last[1].n; }
+// The copy constructor takes named objects alone, so another one copies what a conversion function gives, once.
+struct Part { int n; Part(int i) : n(i) {} };
+struct Named : Part { Named(int i) : Part(i) {} Named(const Part &o) : Part(o.n + 10) {} Named(Named &o) : Part(o.n + 20) {} };
+struct Gives { int k; operator Named() const { Named r = Named(0); r.n = k; return r; } };
+int taken(Named n) { return n.n; }
 kernel void returned(global int *out) {
   int ends = 0;
   { Counted_ends e = named(&ends); out[0] = e.n; }
@@ -66,6 +71,11 @@ kernel void returned(global int *out) {
   Row row;
   row.last[1].n = 5;
   out[4] = copied_row(row);
+  Gives g = {5};
+  out[5] = taken(g);
+  g.k = 8;
+  Named n = g;
+  out[6] = n.n;
 }
 #ifdef EXCEPTIONS
 kernel void caught(global int *out) {
