@@ -88,6 +88,7 @@ il_type* type_around(const open_closure& c, il_variable* variable, bool by_refer
   if (!c.around || c.around == exprs.without_locals_of)
     return error_in_expr_at(msg_enclosing_function_local_referenced, at), nullptr;
   const bool belongs_there = variable ? variable->enclosing_routine == c.around->assoc_routine : !c.closure_around();
+  if (belongs_there && !variable && !c.around->this_variable) return error_in_expr_at(msg_bad_use_of_this, at), nullptr;
   if (belongs_there) return (variable ? variable : c.around->this_variable)->type;
   open_closure* around = c.closure_around();
   if (!around) return error_in_expr_at(msg_enclosing_function_local_referenced, at), nullptr;

@@ -252,7 +252,7 @@ il_type* class_in_path(template_symbol_supplement& of, const outside_member& def
       }
       class_type = class_of(inner);
     } else {
-      if (!is_tag_kind(s->kind) || s->kind == sk_enum) return nullptr;
+      if (part.args || !is_tag_kind(s->kind) || s->kind == sk_enum) return nullptr;
       if (is_compared && !s->is_defined) take_outside_classes(of, definition, i, class_type);
       class_type = s->is_defined ? s->type : nullptr;
     }

@@ -864,6 +864,7 @@ TEST(CPlusPlus, Closures) {
       {"struct S { int f() { return [&this] { return 1; }(); } };\nint g(int a) { return [=](int x) { a; return x; "
        "}(1); }",
        "1:1735 2:177w 2:1742w"},
+      {"void f() {\n[=] { [this] { }; }; }", "2:261"},
       {R"(struct S { int x; union { int y; }; void f() { [&, this] { x = y = 1; }(); [=] { y = 2; }(); }
             void g() { [=, this] { x = 1; }(); } };
           void h() { union { int a; float b; }; a = 1; [=] { return sizeof a; }();
