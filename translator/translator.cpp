@@ -8,6 +8,7 @@
 #include "frontend/il/region.h"
 #include "frontend/lowering/mangling.h"
 #include "frontend/opencl/kernel_info.h"
+#include "frontend/symbols/symbol.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 #include "translator/function_translator.h"
@@ -213,6 +214,10 @@ llvm::Function* T2lTranslator::declareFunction(il_routine* routine, bool isKerne
       linkageOf(routine->storage_class, routine->is_weak, isDefined(routine),
                 routine->may_be_repeated || (routine->is_def_for_inlining_only && !opt.opencl_level)),
       nameOf(routine), module);
+  // Whoever calls an inline function has it himself, so it may go when all its calls are inlined.
+  const bool isAskedFor = routine->is_used || (routine->symbol && routine->symbol->is_explicit_instance);
+  if (routine->may_be_repeated && !isAskedFor && function->hasWeakODRLinkage())
+    function->setLinkage(llvm::GlobalValue::LinkOnceODRLinkage);
   setFunctionAttributes(routine, function, isKernel);
   if (opt.emit_spir) function->setCallingConv(isKernel ? llvm::CallingConv::SPIR_KERNEL : llvm::CallingConv::SPIR_FUNC);
   return function;

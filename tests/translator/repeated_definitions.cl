@@ -4,13 +4,13 @@
 // CHECK-DAG: @{{n.*A.*}} = weak_odr global i32 3
 // CHECK-DAG: @size = internal global i32 4
 // CHECK-DAG: @shared = global i32 5
-// CHECK-DAG: define weak_odr i32 @get
-// CHECK-DAG: define weak_odr i32 @twice
+// CHECK-DAG: define linkonce_odr i32 @get
+// CHECK-DAG: define linkonce_odr i32 @twice
 // CHECK-DAG: define i32 @{{count.*S}}
 // CHECK-DAG: define internal i32 @{{.*}}hidden
 // CHECK-DAG: define internal i32 @{{local.*L}}
 // CHECK-DAG: define internal i32 @{{first.*}}
-// CHECK-DAG: define weak_odr i32 @second__6Second
+// CHECK-DAG: define linkonce_odr i32 @second__6Second
 template <class T> struct A { static int n; int get() { return n; } };
 template <class T> int A<T>::n = 3;
 const int size = 4;
