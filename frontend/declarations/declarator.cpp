@@ -613,11 +613,10 @@ class declarator_scanner {
     const il_type* plain = entry->type;
     if (parameter.leading_attributes) apply_attributes(parameter.leading_attributes, entry, iek_param_type);
     if (entry->type != plain) type = entry->type;        // for the function's body, too
-    scan_default_argument(*entry);
-
     param_id* id = add_param_id(params, name, type, storage);
     id->positions = parameter.positions;
     if (id->symbol && has_fixed_type) id->symbol->type_may_differ = id->symbol->value_may_differ = false;
+    scan_default_argument(*entry);                       // int n = n: the parameter itself
     return true;
   }
 

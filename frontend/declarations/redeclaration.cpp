@@ -119,8 +119,8 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
   if (!in_file && is_cplusplus()) {    // it's a member of the namespace, which has other things, too
     const il_namespace* space = scopes.stack[scopes.namespace_scope_index].assoc_namespace;
     const symbol* other = find_namespace_member(space, name.header, lookup_state(0));
-    if (other && (other->kind == sk_namespace || other->kind == sk_class_template ||
-                  (other->kind == sk_function_template && !is_routine)))
+    if (other && (other->kind == sk_namespace || other->kind == sk_class_template || other->kind == sk_constant ||
+                  other->kind == sk_type || (other->kind == sk_function_template && !is_routine)))
       error_at(msg_not_compatible_with_previous_decl, name.position, other);
   }
   if (trace.debug_level >= 3 && earlier) fprintf(diag.debug_output_file, "linked symbol: %s\n", earlier->header->name);

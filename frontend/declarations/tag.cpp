@@ -511,6 +511,8 @@ class enum_scanner {
       type_->enum_scope = push_scope(opening);
       type_->enum_scope->parent = type_->parent_scope;
     }
+    const bool is_outside = scopes.top().kind == sck_class_reactivation; // enum S::E : int { ... }
+    depth_ = is_outside ? scopes.scope_depth : scopes.decl_scope_index;
     get_token();
     ++stop_count(tok_rbrace);
     ++stop_count(tok_comma);
@@ -557,12 +559,13 @@ class enum_scanner {
     if (match_token(tok_assign)) scan_value();
     else next_value(name.position);
 
-    const bool is_member = is_cplusplus() && scopes.stack[scopes.decl_scope_index].kind == sck_class;
-    if (is_member && !name.is_error && classes.innermost->class_type->symbol->header == name.header) {
+    const scope_stack_entry& scope = scopes.stack[depth_];
+    const bool is_member = is_cplusplus() && (scope.kind == sck_class || scope.kind == sck_class_reactivation);
+    if (is_member && !name.is_error && scope.assoc_type->symbol->header == name.header) {
       error_at(msg_class_and_member_name_conflict, name.position);
       name = error_locator();
     }
-    symbol* s = enter_symbol(sk_constant, name, scopes.decl_scope_index);
+    symbol* s = enter_symbol(sk_constant, name, depth_);
     int32_t saved;
     switch_to_file_scope_il_region(saved);
     il_constant* constant = copy_constant(&value_);
@@ -574,7 +577,10 @@ class enum_scanner {
     }
     s->constant = constant;
     link_entity_to_symbol(constant, s);
-    note_class_member(s);
+    if (is_member) {
+      set_parent_class_of_symbol(s, constant, scope.assoc_type);
+      constant->access = type_->access;
+    }
     record_symbol_declaration(su_definition, s, name.position);
     constant->parent_scope = type_->is_scoped_enum ? type_->enum_scope : type_->parent_scope;
     (last_ ? last_->next : type_->enumerators) = constant;
@@ -682,6 +688,7 @@ class enum_scanner {
   il_type* constant_type_ = nullptr;
   il_constant* last_ = nullptr;
   il_constant value_{}, lowest_{}, highest_{};
+  int32_t depth_ = 0;                  // of the scope that gets the enumerators
   integer_kind fixed_kind_ = ik_none;  // `enum E : char`, and of `enum class E`
   bool has_range_ = false;
 };
@@ -741,7 +748,10 @@ il_type* enum_specifier(uint32_t options, decl_parse_state& state, bool may_stan
   }
   if (tag.has_body && lex.curr_token == tok_lbrace) {
     state.defines_type = true;
+    const int32_t depth = scopes.scope_depth;
+    if (tag.name.is_qualified) push_scopes_around(type, outside_class, true);
     scanner.scan();
+    pop_reopened_scopes(depth);
     warn_of_definition_at_end_of_file(state.positions.specifiers.end);
     type->is_incomplete = false;
     type->size = 0;

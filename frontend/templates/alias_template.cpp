@@ -4,16 +4,32 @@
 #include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/make_type.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/state.h"
 #include "frontend/templates/template_id.h"
+#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
 
 namespace fe {
+
+static il_type* pattern_of(const template_params& params, const token_cache& type) {
+  pattern_reading pattern(params);
+  token_replay replay(type);
+  return type_name();
+}
+
+// template <class T> using P = T *; template <class U> using P = U *;
+static bool repeats_alias(const symbol* earlier, const template_params& params, const token_cache& type) {
+  if (!earlier || earlier->kind != sk_class_template || !earlier->template_supplement->is_alias) return false;
+  const template_symbol_supplement& known = *earlier->template_supplement;
+  return known.tokens.first && same_parameters(known.params, params) &&
+         f_identical_types(pattern_of(known.params, known.tokens), pattern_of(params, type));
+}
 
 void alias_template_declaration(template_params&& params, token_cache tokens) {
   locator name = null_locator;
@@ -39,8 +55,17 @@ void alias_template_declaration(template_params&& params, token_cache tokens) {
   }
   discard_token_cache(tokens);
   name.symbol = nullptr;
-  symbol* s = enter_symbol(sk_class_template, name, scopes.decl_scope_index);
   const scope_stack_entry& scope = scopes.stack[scopes.decl_scope_index];
+  if (is_namespace_kind(scope.kind)) {
+    const symbol* earlier = find_namespace_member(scope.assoc_namespace, name.header, lookup_state(0));
+    if (repeats_alias(earlier, params, type)) {
+      template_params& known = earlier->template_supplement->params;
+      for (size_t i = 0; i < known.size(); ++i)
+        if (!known[i].has_default && params[i].has_default) take_default_template_argument(known, params, i);
+      return discard_token_cache(type);
+    }
+  }
+  symbol* s = enter_symbol(sk_class_template, name, scopes.decl_scope_index);
   s->is_referenced = true;
   s->is_class_member = scope.kind == sck_class;
   if (s->is_class_member) s->parent_class = scope.assoc_type;

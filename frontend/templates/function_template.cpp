@@ -65,15 +65,6 @@ void scan_function_declaration(function_declaration& f, bool is_member) {
 
 namespace {
 
-bool same_parameters(const template_params& a, const template_params& b) {
-  if (a.size() != b.size()) return false;
-  for (size_t i = 0; i < a.size(); ++i) {
-    if (a[i].kind != b[i].kind || a[i].is_pack != b[i].is_pack) return false;
-    if (a[i].kind == sk_constant && !f_identical_types(a[i].type, b[i].type)) return false;
-  }
-  return true;
-}
-
 bool is_function_or_tag(const symbol* s) {
   return (is_tag_kind(s->kind) && !s->is_typedef_too) || names_own_class(s) || names_unknown_type(s) ||
          s->kind == sk_routine || s->kind == sk_member_function ||

@@ -97,6 +97,15 @@ uint32_t hash_template_args(const il_template_arg* args) {
   return hash;
 }
 
+bool same_parameters(const template_params& a, const template_params& b) {
+  if (a.size() != b.size()) return false;
+  for (size_t i = 0; i < a.size(); ++i) {
+    if (a[i].kind != b[i].kind || a[i].is_pack != b[i].is_pack) return false;
+    if (a[i].kind == sk_constant && !f_identical_types(a[i].type, b[i].type)) return false;
+  }
+  return true;
+}
+
 bool equal_template_args(const il_template_arg* a, const il_template_arg* b) {
   for (; a && b; a = a->next, b = b->next)
     if (!equal_args(*a, *b)) return false;

@@ -151,6 +151,8 @@ template_instance* instance_named(const symbol* s);  // the instance that the na
 const template_instance* instance_around(const il_type* class_type);
 const il_type* class_around(const il_type* class_type);  // null: it is no member of a class
 
+bool same_parameters(const template_params& a, const template_params& b);      // but for names and defaults
+
 // Does the parameter take the argument, as it is written?
 bool takes_constant(const template_param& param, const il_constant& value);
 bool takes_template(const template_param& param, const il_template_arg& arg);

@@ -33,6 +33,13 @@ TEST(CPlusPlus, Enumerations) {
       {R"(struct A { enum class K : short { a }; K k; }; A::K f() { return A::K::a; }
           namespace N { enum class Z { z }; } N::Z z = N::Z::z;)",
        ""},
+      {R"(struct S { enum E : int; enum class F; static const int k = 3; int f(); private: enum P : char; };
+          enum S::E : int { a = k, b = a + k }; enum class S::F { c = k }; enum S::P : char { p }; int S::f() { return a + p; }
+          namespace N { const int k = 4; enum E : int; } enum N::E : int { d = k };
+          char t[S::b == 6 && int(S::F::c) == 3 && N::d == 4 ? 1 : -1];
+          int x = S::p;
+          int y = a;)",
+       "5:268 6:20"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--c++11"};
   check(cases);
@@ -1189,7 +1196,7 @@ TEST(CPlusPlus, ValuesAndDeclarationsBeginAlike) {
          // Functions as parameters, whose own parameters may have names in parentheses. A statement names what it declares.
          {R"(struct S { S(int); int x; }; typedef int I; int x, k(int (int (e)), I (I (*g)), int ((int)), int (int[3]));
              int (*p)(int (*)(int), int (*)(int *), int (*)(int), int (*)(int *)) = k;
-             void f() { S(I(x)); I(I(I(x))); int y = S(I(x)).x; x = y; })",
+             void f() { S(I(x)); typedef int J; { J(J(J(x))); } int y = S(I(x)).x; x = y; })",
           "", {"--opencl=0", "--c++"}},
          // The variable of a condition has a "=".
          {R"(int f(int a, int *p) {

@@ -55,6 +55,14 @@ TEST(RareForms, NamesOfTwoThings) {
        "--c++11"},
       {"1:307", "template<class T> using P = T *; template<template<class> class X, class T> void f(X<T>); "
        "void g() { f<P>(1); }", "--c++11"},
+      {"5:101 6:101 7:101",
+       "template<class... T> struct A { }; template<class T> struct I { typedef T X; };\n"
+       "template<class T> using P = typename I<T>::X *; template<class U = int> using P = typename I<U>::X *; P<> p; int *q = p;\n"
+       "template<class... T> using Q = A<T...>; template<class... U> using Q = A<U...>; Q<int, char> r;\n"
+       "template<class T, int N> using R = T[N];\n"
+       "template<class T, int N> using R = T[N + 1];\n"
+       "template<class T, class U> using S = A<T, U>; template<class U, class T> using S = A<T, U>;\n"
+       "struct C { template<class T> using P = T *; template<class T> using P = T *; };", "--c++11"},
       {"",
        "namespace N { void f(int *); struct S { static void g(int *); }; } "
        "void f() { int a __attribute__((cleanup(N::f))), b __attribute__((cleanup(N::S::g))); }"},
@@ -195,6 +203,7 @@ TEST(RareForms, DefaultArgumentsOfBlocks) {
       {"1:168", "int f(int, int = 1); int g() { int f(int, int); return f(1); }"},
       {"1:168", "void g() { int f(int = 1); f(); } int f(int); int i = f();"},
       {"1:310", "void g() { int f(int = 1); int f(int = 1); }"},
+      {"1:414 2:414", "int n; void f(int n = n);\nvoid g(int a, int b = a); void h(int a, int b = sizeof(a + b));"},
   });
 }
 
@@ -208,6 +217,11 @@ TEST(RareForms, Names) {
       {"1:131", "typedef int I; struct A { }; void f(int *p) { p->A::~A(); }"},
       {"", "struct A { struct B { }; typedef B C; typedef C B; }; struct D { }; namespace N { typedef ::D D; } N::D d;"},
       {"1:259", "struct A { }; typedef const A B; typedef B A;"},
+      {"2:150 3:150 4:150",  // a block's function belongs to the namespace
+       "typedef struct { } T; typedef struct stat { } stat; enum { e }; struct time { }; void f() { int time(); int T; }\n"
+       "void g() { void T(); }\n"
+       "void h() { void e(); }\n"
+       "namespace N { typedef int I; void f() { extern int I; } }"},
   });
 }
 
