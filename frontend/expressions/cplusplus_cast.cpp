@@ -114,7 +114,7 @@ struct cast { token_kind op; il_type* type; source_position type_position; }; //
 const char* name_of(const cast& c) { return token_kind_names[c.op]; }
 
 void bind_as_reference(il_type* type, operand& op) {
-  if (prep_initializer_operand(op, type, msg_bad_type_conversion)) dereference_reference_operand(op, false);
+  if (prep_initializer_operand(op, type, msg_bad_type_conversion, co_direct)) dereference_reference_operand(op, false);
 }
 
 // From a base to a class that derives from it: only who may know that it does. "(T)x" needs no leave.

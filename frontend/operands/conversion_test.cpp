@@ -436,7 +436,7 @@ static bool find_reference_binding(const operand& op, il_type* type, conversion_
                                address_space_converts(op.type, referenced);
     return found.binds_to_temporary && take_base(base, found);
   }
-  if (!takes_values && occasion != co_nested && find_conversion_to_object(op, type, found))
+  if (!takes_values && occasion != co_nested && find_conversion_to_object(op, type, occasion, found))
     return found.binds_directly = true;
   if (found.is_ambiguous) return false;
   if (!takes_values && !is_constant) return false;

@@ -257,9 +257,10 @@ bool find_constructor_for_temporary(const operand& op, il_type* type, user_conve
   return search.result(found);
 }
 
-bool find_conversion_to_object(const operand& op, il_type* reference, user_conversion_info& found) {
+bool find_conversion_to_object(const operand& op, il_type* reference, conversion_occasion occasion,
+                               user_conversion_info& found) {
   if (!is_class_type(op.type)) return false;
-  conversion_search search(op, co_initialization);
+  conversion_search search(op, occasion);
   search.try_conversion_functions(reference, true);
   return search.result(found);
 }

@@ -19,7 +19,8 @@ bool find_user_conversion(const operand& op, il_type* target, conversion_occasio
 bool find_constructor_for_temporary(const operand& op, il_type* type, user_conversion_info& found);
 
 // To an object that a reference can bind to.
-bool find_conversion_to_object(const operand& op, il_type* reference, user_conversion_info& found);
+bool find_conversion_to_object(const operand& op, il_type* reference, conversion_occasion occasion,
+                               user_conversion_info& found);
 
 // Calls found.function for the operand, which becomes the result.
 void call_user_conversion(operand& op, il_type* type, const user_conversion_info& found);

@@ -29,6 +29,12 @@ TEST(RareForms, Conversions) {
        "struct A { int i; }; struct B : A { }; struct C : B { }; char f(int B::*); int f(int C::*); "
        "int a[sizeof f(&A::i) == 1 ? 1 : -1];"},
       {"", "struct A { int i; }; char f(bool); int f(const int A::*); int a[sizeof f(&A::i) == 4 ? 1 : -1];"},
+      {"3:437 4:437",
+       "struct A { explicit operator int &(); }; struct B { int &i; B(A a) : i(a) { } };\n"
+       "void f(A a) { int &i(a), &j = static_cast<int &>(a), &k = (int &)a; }\n"
+       "void g(A a) { int &i = a; }\n"
+       "int &h(A a) { return a; }",
+       "--c++11"},
   });
 }
 
