@@ -26,8 +26,10 @@ static bool cache_rest_of_list(token_cache& tokens) {
   token_cache rest{};
   for (int32_t open = 1; open > 0; get_token()) {
     const token_kind token = lex.curr_token;
+    const bool names_operator = rest.last && rest.last->kind == tok_operator;
     const bool is_parameter =          // "T... rest" or "...", but not the "U..." of Pair<T, U...>
-        token == tok_assign || (token == tok_ellipsis && (next_token() == tok_identifier || next_token() == tok_rparen));
+        (token == tok_assign && !names_operator) ||
+        (token == tok_ellipsis && (next_token() == tok_identifier || next_token() == tok_rparen));
     if (is_parameter || token == tok_semicolon || token == tok_end_of_source || closes_bracket(token)) {
       rescan_cached_tokens(rest);
       return false;
@@ -46,7 +48,12 @@ void cache_default_argument(token_cache& tokens) {
   end.counts[tok_comma] = end.counts[tok_rparen] = end.counts[tok_semicolon] = 1;
   const cached_token* last_list = nullptr;
   for (int32_t open = 0;; --open, last_list = tokens.last) {
-    cache_tokens_with_template_ids(tokens, end);
+    cache_token_stream(tokens, end);
+    while (tokens.last && tokens.last->kind == tok_operator && lex.curr_token == tok_comma) {
+      cache_curr_token(tokens);
+      get_token();
+      cache_token_stream(tokens, end);
+    }
     open = count_open(last_list ? last_list->next : tokens.first, open);
     if (lex.curr_token != tok_comma || !open || !cache_rest_of_list(tokens)) break;
   }

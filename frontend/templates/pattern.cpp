@@ -203,10 +203,18 @@ static bool names_value(const symbol_header* name) {
   return false;
 }
 
+// a < 3: a member or variable, though something else called a is a template.
+static bool hides_template(const cached_token* name) {
+  const symbol* s = name->variant == ctv_identifier ? visible_symbol(name->locator.header) : nullptr;
+  return s && (s->kind == sk_static_data_member || s->kind == sk_constant || s->kind == sk_variable ||
+               s->kind == sk_parameter || s->kind == sk_field);
+}
+
 void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& end) {
   uint32_t nesting = 0;                // of lists of arguments
   const cached_token *template_keyword = nullptr, *member_of_instance = nullptr;       // what stands in front of a name
   const cached_token* operator_name = nullptr;           // its last token, "-" of operator-<int>
+  const cached_token* qualifier = nullptr;               // the last "::", "." or "->"
   while (lex.curr_token != tok_end_of_source && lex.curr_token != tok_semicolon) {
     const token_kind token = lex.curr_token;
     const bool names_operator = tokens.last && tokens.last->kind == tok_operator;
@@ -219,11 +227,14 @@ void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& e
       if (!nesting && end.counts[token] && !(token == tok_ellipsis && tokens.last && tokens.last->kind == tok_sizeof)) return;
       if (token == tok_gt && nesting) --nesting;
       const bool is_member = member_of_instance && member_of_instance->next == tokens.last;
+      const bool is_qualified = qualifier && qualifier->next == tokens.last;
       if (token == tok_lt && !(is_member && names_value(tokens.last->locator.header)) &&
+          !(tokens.last && !is_qualified && hides_template(tokens.last)) &&
           ((operator_name && operator_name == tokens.last) ||
            opens_template_arguments(tokens.last, template_keyword && template_keyword->next == tokens.last)))
         ++nesting;
     }
+    const bool is_qualifier = token == tok_colon_colon || token == tok_dot || token == tok_arrow;
     const bool is_behind_instance = token == tok_colon_colon && tokens.last && tokens.last->kind == tok_gt;
     if (opens_bracket(token)) cache_token_stream_until_matching_token(tokens);
     if (lex.curr_token == tok_end_of_source) return;
@@ -231,6 +242,7 @@ void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& e
     if (names_operator && tokens.last->variant != ctv_identifier) operator_name = tokens.last;
     if (token == tok_template) template_keyword = tokens.last;
     if (is_behind_instance) member_of_instance = tokens.last;
+    if (is_qualifier) qualifier = tokens.last;
     get_token();
   }
 }

@@ -475,6 +475,17 @@ TEST(Templates, NamesThatAreDeclaredLater) {
           char (&operator+(N::V, char))[2];
           )" IS("sizeof(N::A<int>) == 1 && N::A<int>::is == 3 && C<int>::is == 4") IS("N::B<N::V>::plus == 1 && N::B<N::V>::minus == 4"),
        ""},
+      // A member that is no template hides one; until the class ends, nobody knows which "<" opens a list.
+      {R"(template <int n> struct X { X(int = 0); enum { v = n }; }; template <int> struct a { enum { v = 1 }; operator int(); a(int); };
+          struct D : X<0> { D() : X<a<b>(0) { } static const int a = 0, b = 0; };
+          struct O { }; int operator,(O, O); int operator>(O, O);
+          struct S {
+            template <class T> struct V { V(int); operator int(); };
+            void f(int i = a < b, V<int> v = 0, int j = X<a<b>::v, int k = 4); void g(int (*)(O, O) = operator,, int (*)(O, O) = operator>, int = 3);
+            static const int a = 1, b = 0; int y[X<a<2>::v + 4]; void h() { f(1, 2, 3, 4); f(); g(0, 0, 1); g(); }
+          };
+          )" IS("sizeof(S) == 20"),
+       ""},
       // A friend that only its class declares is found by that class alone.
       {"struct X { X(int); friend int f(X); }; struct Y { operator X() const; };\nint a = f(X(1));\nint b = f(Y());", "3:1770"},
   });
