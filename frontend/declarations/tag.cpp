@@ -414,7 +414,7 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
     had_error |= !is_ignored;
     state.is_friend = false;
   }
-  if (found && tag.has_body && found->is_defined) {
+  if (found && tag.has_body && found->is_defined && !found->class_supplement->is_read_ahead) {
     error_at(msg_already_defined, tag.name.position, found);
     had_error = true;
     found = nullptr;                   // the body is read all the same, for a type that nobody sees

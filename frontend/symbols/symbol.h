@@ -77,6 +77,7 @@ struct class_symbol_supplement {
   bool is_for_errors_alone : 1;      // a template's class, read where it's defined (templates/definition_check.h)
   bool has_conversion_templates : 1; // template<class T> operator T()
   bool has_unread_friends : 1;       // is_for_errors_alone: each instance has its own
+  bool is_read_ahead : 1;            // something needed this member class before its definition, which comes yet
 };
 struct enum_symbol_supplement { il_list<dependent_type_fixup> dependent_type_fixups; scope_symbol_list* members; };
 struct using_directive {

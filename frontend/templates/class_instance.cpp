@@ -21,6 +21,7 @@
 #include "frontend/templates/outside_member.h"
 #include "frontend/templates/pending.h"
 #include "frontend/templates/state.h"
+#include "frontend/templates/template_declaration.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -46,11 +47,53 @@ bool keep_member_class(il_type* class_type) {
     cache_curr_token(tokens);
     get_token();
   }
+  if (class_type->symbol->class_supplement->is_read_ahead) {
+    class_type->symbol->class_supplement->is_read_ahead = false;
+    return discard_token_cache(tokens), true;
+  }
   if (lex.curr_token != tok_semicolon) return rescan_cached_tokens(tokens), false;       // it declares an object, too
   terminate_token_cache(tokens);
   class_type->symbol->class_supplement->first_waiting_token = tokens.first;
   class_type->symbol->class_supplement->last_waiting_token = tokens.last;
   return true;
+}
+
+// Of a class body: the ":" or "{" of the member class that it defines under this name. Null: there is none.
+static cached_token* member_class_in(cached_token* body, const symbol_header* name) {
+  int depth = 0;
+  for (cached_token* t = body; t && t->next; t = t->next) {
+    depth += opens_bracket(t->kind) - closes_bracket(t->kind);
+    if (depth != 1 || !begins_class(t->kind) || t->next->variant != ctv_identifier || t->next->locator.header != name)
+      continue;
+    cached_token* behind = t->next->next;
+    if (behind && (behind->kind == tok_lbrace || behind->kind == tok_colon)) return behind;
+  }
+  return nullptr;
+}
+
+// The body of an instance that is being read, or of a class in it. Null: it's none.
+static cached_token* open_body_of(const il_type* class_type) {
+  for (const open_instance& open : templates.open_instances)
+    if (open.class_type == class_type) return open.body;
+  const il_type* around = templates.open_instances.empty() ? nullptr : class_around(class_type);
+  return around ? member_class_in(open_body_of(around), class_type->symbol->header) : nullptr;
+}
+
+// What defines a member class further on waits from now on. False: there is nothing.
+//
+//     template <class T> struct A { struct B; B b; struct B { T t; }; };
+static bool take_later_definition(symbol* s) {
+  if (!s->is_class_member || s->class_supplement->is_read_ahead || reads_for_errors_alone(s->parent_class)) return false;
+  cached_token* const first = member_class_in(open_body_of(s->parent_class), s->header);
+  if (!first) return false;
+  cached_token* end = first;
+  while (end->next && end->kind != tok_lbrace) end = end->next;
+  for (int open = 1; open && end->next; open += (end->kind == tok_lbrace) - (end->kind == tok_rbrace)) end = end->next;
+  token_cache body = copy_of_token_cache({first, nullptr}, end->next);
+  terminate_token_cache(body);
+  s->class_supplement->first_waiting_token = body.first;
+  s->class_supplement->last_waiting_token = body.last;
+  return s->is_defined = s->class_supplement->is_read_ahead = true;
 }
 
 static void read_member_class(symbol* s) {
@@ -61,7 +104,9 @@ static void read_member_class(symbol* s) {
   push_scopes_around(s->type);
   token_replay replay(tokens);
   decl_parse_state state{};
+  templates.open_instances.push_back({s->type, tokens.first});
   scan_class_definition(s->type, state);
+  templates.open_instances.pop_back();
 }
 
 void complete_class_instance(il_type* class_type) {
@@ -69,7 +114,8 @@ void complete_class_instance(il_type* class_type) {
   template_instance* instance = instance_of(class_type);
   if (!instance) {
     symbol* s = class_type->symbol;
-    if (s && s->class_supplement->first_waiting_token) return read_member_class(s);
+    if (s && (s->class_supplement->first_waiting_token || (!s->is_defined && take_later_definition(s))))
+      return read_member_class(s);
     // A<T>::S may be defined outside.
     if (s && s->is_class_member && !s->is_defined) read_outside_definition(s);
     return;
@@ -117,7 +163,9 @@ void read_class_instance(template_instance& instance) {
     s->is_defined = true;
     scan_attributes_of_definition(s->type);
     decl_parse_state state{};
+    templates.open_instances.push_back({s->type, source.tokens.first});
     scan_class_definition(s->type, state);
+    templates.open_instances.pop_back();
   }
   --source.depth;
 }

@@ -24,6 +24,8 @@ struct qualified_pattern {
   symbol_header* name;
 };
 
+struct open_instance { const il_type* class_type; cached_token* body; };
+
 struct template_state {                // of a translation unit
   std::deque<template_symbol_supplement> all;
   std::vector<template_instance*> instances;             // in the order in which they were made
@@ -32,6 +34,8 @@ struct template_state {                // of a translation unit
   uint32_t argument_depth = 0;         // those of functions' parameters
   bool have_no_end = false;            // instances need each other without end, which is reported: no more are made
   uint32_t pattern_depth = 0;          // a template's own declaration is being read: its parameters mean themselves
+
+  std::vector<open_instance> open_instances;             // whose members are being read; member classes, too
 
   // Member functions of instances are read when something needs them.
   std::deque<waiting_function> member_functions;         // `routine` null: no longer waiting

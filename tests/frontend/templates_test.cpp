@@ -475,6 +475,17 @@ TEST(Templates, NamesThatAreDeclaredLater) {
           char (&operator+(N::V, char))[2];
           )" IS("sizeof(N::A<int>) == 1 && N::A<int>::is == 3 && C<int>::is == 4") IS("N::B<N::V>::plus == 1 && N::B<N::V>::minus == 4"),
        ""},
+      // A member class may be needed before its definition.
+      {R"(template <class T> struct P { T t; typedef int I; }; template <class T> struct A { T t; };
+          template <class T> struct B {
+            struct In; In a; typedef typename P<In>::I I; static const int n = 4; In *p() { return &a; }
+            struct In : A<T> { int i; int f() { return n + i; } } b;
+            struct K { struct In; In in; struct In { T t; }; } k;
+          };
+          int g(B<int> &b) { return b.p()->f() + b.k.in.t; }
+          template <class T> struct C { struct In; In a; struct K { struct In { }; }; }; C<int> c;
+          )" IS("sizeof(B<int>) == 20"),
+       "8:70"},
       // A member that is no template hides one; until the class ends, nobody knows which "<" opens a list.
       {R"(template <int n> struct X { X(int = 0); enum { v = n }; }; template <int> struct a { enum { v = 1 }; operator int(); a(int); };
           struct D : X<0> { D() : X<a<b>(0) { } static const int a = 0, b = 0; };
