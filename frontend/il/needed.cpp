@@ -359,7 +359,8 @@ void forget_member_pointers(il_type* type) {
       forget_member_pointers(derived->type);             // the others are in lists
 }
 
-// typedef A<&f>::type unused; in a function: the typedef stays, and f may go. So may A, and its bases.
+// typedef A<&f>::type unused; in a function: the typedef stays, and f may go. So may A, and its bases, whose members
+// a using-declaration names.
 void forget_surroundings(il_type* type) {
   const il_scope* around = type->parent_scope;
   if (around && around->kind == sck_class && !is_marked_as_needed(around->assoc_type)) {
@@ -370,6 +371,7 @@ void forget_surroundings(il_type* type) {
   if (!is_class_kind(type->kind)) return;
   type->class_supplement->template_args = nullptr;
   type->class_supplement->base_classes = type->class_supplement->primary_base = nullptr;
+  if (il_scope* members = type->class_supplement->class_scope) members->using_decls = {};
 }
 
 // void f(S = S()); goes, and so does what ends the object.

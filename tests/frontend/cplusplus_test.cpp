@@ -333,6 +333,8 @@ TEST(CPlusPlus, WhatNobodyUses) {
       {R"(template <class T> struct A { typedef T t; enum E { a }; struct B { typedef E *u; }; };
           template <class T> void f(T) { typedef typename A<T>::t t; } void g() { f(1); typedef A<char>::E e; typedef A<char>::B b; })", "",
        {"--no_code_gen"}},
+      {"struct B { int f(...); }; template <class T> struct D : T { using T::f; }; void g() { typedef D<B> t; enum { e = sizeof(t) }; }",
+       "", {"--no_code_gen"}},
   };
   for (Case& c : cases) c.options.insert(c.options.end(), {"--opencl=0", "--c++"});
   check(cases);
