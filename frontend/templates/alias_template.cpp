@@ -27,8 +27,10 @@ static il_type* pattern_of(const template_params& params, const token_cache& typ
 static bool repeats_alias(const symbol* earlier, const template_params& params, const token_cache& type) {
   if (!earlier || earlier->kind != sk_class_template || !earlier->template_supplement->is_alias) return false;
   const template_symbol_supplement& known = *earlier->template_supplement;
-  return known.tokens.first && same_parameters(known.params, params) &&
-         f_identical_types(pattern_of(known.params, known.tokens), pattern_of(params, type));
+  if (!known.tokens.first || !same_parameters(known.params, params)) return false;
+  trial_reading trial;
+  const bool is_same = f_identical_types(pattern_of(known.params, known.tokens), pattern_of(params, type));
+  return is_same && !trial.has_failed();
 }
 
 void alias_template_declaration(template_params&& params, token_cache tokens) {

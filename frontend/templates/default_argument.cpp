@@ -8,11 +8,17 @@
 
 namespace fe {
 
+// 1 < 2 opens no list of arguments, but n < 2 may.
+static bool may_open_list(token_kind token, const cached_token* before) {
+  return token == tok_lt && opens_template_arguments(before, true);
+}
+
 // How many "<" are open behind these tokens, if `open` were before them?
 static int32_t count_open(const cached_token* token, int32_t open) {
-  for (int32_t brackets = 0; token; token = token->next) {
+  const cached_token* before = nullptr;
+  for (int32_t brackets = 0; token; before = token, token = token->next) {
     brackets += opens_bracket(token->kind) - closes_bracket(token->kind);
-    if (!brackets) open += (token->kind == tok_lt) - (open > 0 && token->kind == tok_gt);
+    if (!brackets) open += may_open_list(token->kind, before) - (open > 0 && token->kind == tok_gt);
   }
   return open;
 }
@@ -34,7 +40,7 @@ static bool cache_rest_of_list(token_cache& tokens) {
       rescan_cached_tokens(rest);
       return false;
     }
-    open += (token == tok_lt) - (token == tok_gt) - 2 * (token == tok_shr);
+    open += may_open_list(token, rest.last) - (token == tok_gt && !names_operator) - 2 * (token == tok_shr);
     if (opens_bracket(token)) cache_token_stream_until_matching_token(rest);
     if (lex.curr_token != tok_end_of_source) cache_curr_token(rest);
   }

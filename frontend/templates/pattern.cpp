@@ -214,7 +214,7 @@ void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& e
   uint32_t nesting = 0;                // of lists of arguments
   const cached_token *template_keyword = nullptr, *member_of_instance = nullptr;       // what stands in front of a name
   const cached_token* operator_name = nullptr;           // its last token, "-" of operator-<int>
-  const cached_token* qualifier = nullptr;               // the last "::", "." or "->"
+  const cached_token* qualifier = nullptr;               // the last "::", ".", "->" or "template"
   while (lex.curr_token != tok_end_of_source && lex.curr_token != tok_semicolon) {
     const token_kind token = lex.curr_token;
     const bool names_operator = tokens.last && tokens.last->kind == tok_operator;
@@ -234,7 +234,8 @@ void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& e
            opens_template_arguments(tokens.last, template_keyword && template_keyword->next == tokens.last)))
         ++nesting;
     }
-    const bool is_qualifier = token == tok_colon_colon || token == tok_dot || token == tok_arrow;
+    const bool is_qualifier =
+        token == tok_colon_colon || token == tok_dot || token == tok_arrow || token == tok_template;
     const bool is_behind_instance = token == tok_colon_colon && tokens.last && tokens.last->kind == tok_gt;
     if (opens_bracket(token)) cache_token_stream_until_matching_token(tokens);
     if (lex.curr_token == tok_end_of_source) return;

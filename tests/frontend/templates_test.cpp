@@ -489,10 +489,10 @@ TEST(Templates, NamesThatAreDeclaredLater) {
       // A member that is no template hides one; until the class ends, nobody knows which "<" opens a list.
       {R"(template <int n> struct X { X(int = 0); enum { v = n }; }; template <int> struct a { enum { v = 1 }; operator int(); a(int); };
           struct D : X<0> { D() : X<a<b>(0) { } static const int a = 0, b = 0; };
-          struct O { }; int operator,(O, O); int operator>(O, O);
+          struct O { }; int operator,(O, O); int operator>(O, O); template <int, int> struct Z { enum { v }; };
           struct S {
             template <class T> struct V { V(int); operator int(); };
-            void f(int i = a < b, V<int> v = 0, int j = X<a<b>::v, int k = 4); void g(int (*)(O, O) = operator,, int (*)(O, O) = operator>, int = 3);
+            void f(int i = a < b, V<int> v = 0, int j = X<a<b>::v, int k = 4); void g(int (*)(O, O) = operator,, int (*)(O, O) = operator>, int = 3); void q(int = Z<0, 1 < 2>::v, int = 1 < 0, Z<1, 2> = Z<1, 2>());
             static const int a = 1, b = 0; int y[X<a<2>::v + 4]; void h() { f(1, 2, 3, 4); f(); g(0, 0, 1); g(); }
           };
           )" IS("sizeof(S) == 20"),
