@@ -802,6 +802,9 @@ TEST(Templates, MembersDefinedOutside) {
           template <class T, class U> typename A<T, U>::I *A<T, U>::I::g(typename A<T, U>::I *, A<T, U> *) { return this; }
           template <class T> struct A<T *, int> { A *f(A<T *> *, A<T> *); }; template <class U> A<U *, int> *A<U *, int>::f(A<U *> *p, A<U> *) { return p; }
           template struct A<long, char>; template struct A<char *>;)", ""},
+      {R"(template <class T, int n = T::n, class U = typename T::U> struct B { }; template <class T> struct C { typedef T U; enum { n = 2 }; };
+          template <class T> struct A { typedef C<T> V; void f(B<V>); void g(B<C<T> >); };
+          template <class T> void A<T>::f(B<V>) { } template <class T> void A<T>::g(B<V>) { } template struct A<int>;)", ""},
       {R"(template <class T, class U> struct A { A(T); ~A(); void f(T); void f(U); void f(A<U, T> *); void g() { } static T s[2]; typedef T V; template <class W> void h(W); operator T(); };
           template <class T, class U> A<T, U>::A(T) { } template <class T, class U> void A<T, U>::f(T) { } template <class T, class U> A<T, U>::operator T() { }
           template <class T, class U> A<T, U>::A(V) { }
