@@ -96,6 +96,13 @@ static bool take_later_definition(symbol* s) {
   return s->is_defined = s->class_supplement->is_read_ahead = true;
 }
 
+// template <class T> enum A<T>::E : int { a, b };      a and b are members of A<int>.
+static void read_outside_enumerators(const il_type* class_type) {
+  if (!opt.cplusplus11_mode) return;
+  for (const symbol* s = class_type->symbol->class_supplement->members.first; s; s = s->next_in_scope)
+    if (s->kind == sk_enum && !s->is_defined) read_outside_definition(s);
+}
+
 static void read_member_class(symbol* s) {
   const token_cache tokens{std::exchange(s->class_supplement->first_waiting_token, nullptr),
                            std::exchange(s->class_supplement->last_waiting_token, nullptr)};
@@ -107,6 +114,7 @@ static void read_member_class(symbol* s) {
   templates.open_instances.push_back({s->type, tokens.first});
   scan_class_definition(s->type, state);
   templates.open_instances.pop_back();
+  read_outside_enumerators(s->type);
 }
 
 void complete_class_instance(il_type* class_type) {
@@ -167,6 +175,7 @@ void read_class_instance(template_instance& instance) {
     scan_class_definition(s->type, state);
     templates.open_instances.pop_back();
   }
+  read_outside_enumerators(s->type);
   --source.depth;
 }
 

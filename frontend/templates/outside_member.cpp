@@ -345,7 +345,7 @@ bool has_definition(const symbol* member) {
   switch (member->kind) {
     case sk_function_template: return member->template_supplement->definition.tokens.first;
     case sk_class_template: return member->template_supplement->tokens.first;
-    case sk_class_or_struct: case sk_union: return member->is_defined;
+    case sk_class_or_struct: case sk_union: case sk_enum: return member->is_defined;
     default: return member->is_instantiated;
   }
 }
@@ -530,7 +530,8 @@ bool is_wanted_definition(const symbol* member) {
 
 bool read_outside_definition(const symbol* member) {
   const bool is_template = member->kind == sk_class_template || member->kind == sk_function_template;
-  const bool is_class = member->kind == sk_class_template || is_tag_kind(member->kind);
+  const bool is_class =
+      member->kind == sk_class_template || (is_tag_kind(member->kind) && member->kind != sk_enum);
   if (reads_for_errors_alone(member->parent_class)) return has_definition(member); // it was read where it stands
   for (const way_to_member& way : ways_to(member)) {
     auto& all = way.from->source->outside_members;

@@ -72,10 +72,10 @@ void take_block(token_cache& tokens) { // "{ ... }"
   else error_here(msg_template_body_not_closed);
 }
 
-// "struct A" or "struct A : B", but not "struct A f()"
+// "struct A", "struct A : B" or "enum A<T>::E : int", but not "struct A f()"
 bool heads_class(const cached_token* t) {
   while (t && (t->kind == tok_friend || is_bad_class_template_specifier(t->kind))) t = t->next;
-  if (!t || !begins_class(t->kind)) return false;
+  if (!t || !(begins_class(t->kind) || t->kind == tok_enum)) return false;
   auto skip_parentheses = [&] {        // to the last one
     for (int open = 0; t; t = t->next) {
       if (t->kind == tok_lparen) ++open;

@@ -40,6 +40,11 @@ TEST(CPlusPlus, Enumerations) {
           int x = S::p;
           int y = a;)",
        "5:268 6:20"},
+      {R"(template<class T> struct S { enum E : int; enum class F : T; struct M { enum G : int; }; };
+          template<class T> enum S<T>::E : int { a = sizeof(T), b }; template<class T> enum class S<T>::F : T { c = b };
+          template<class T> enum S<T>::M::G : int { d = a };
+          char t[S<int>::b == 5 && int(S<char>::F::c) == 2 && S<short>::M::d == 2 ? 1 : -1];)",
+       ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--c++11"};
   check(cases);
