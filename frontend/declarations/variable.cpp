@@ -164,7 +164,10 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   } else if (!state.is_new_entity) {
     was_defined = variable->storage_class != sc_extern;
     variable->type = state.declared_type;
-    reconcile_storage_class(variable->storage_class, storage, place.linkage, name.position);
+    if (variable->linkage == lk_internal && variable->storage_class != sc_static)
+      place.linkage = lk_internal;                       // const int i = 1; extern const int i;
+    else
+      reconcile_storage_class(variable->storage_class, storage, place.linkage, name.position);
   }
   if (place.linkage != lk_none) variable->linkage = place.linkage;
   if (place.linkage == lk_cplusplus && state.is_new_entity) check_local_type_linkage(variable->type, name.position);

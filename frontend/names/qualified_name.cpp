@@ -121,11 +121,13 @@ void keep_naming_class(const symbol* found, symbol* made) {
     made->parent_class = found->parent_class;
 }
 
-// And D::T<int> behind `using B::T;` in D.
+// And D::T<int> behind `using B::T;` in D, or where T<char> is a base of D.
 symbol* named_through(const symbol* found, symbol* made) {
-  if (!made || !is_tag_kind(made->kind) || found->kind != sk_projection || !found->is_using_decl) return made;
+  if (!made || !is_tag_kind(made->kind) || found->kind != sk_projection) return made;
+  if (!found->is_using_decl && !names_own_class(found->projection->projected)) return made;
   symbol* s = alloc_symbol(sk_projection, made->header, found->position);
-  s->is_class_member = s->is_using_decl = true;
+  s->is_class_member = true;
+  s->is_using_decl = found->is_using_decl;
   s->parent_class = found->parent_class;
   s->projection_access = found->projection_access;
   s->projection->projected = made;
@@ -175,8 +177,12 @@ class name_reader {
         take_template_id(component, made);
         return finish(start);
       }
-      if (made) enter_symbol_found(made);
-      else enter(component);
+      if (made) {
+        check_type_access(component.symbol->kind == sk_projection ? component.symbol : made, component.position);
+        enter_symbol_found(made);
+      } else {
+        enter(component);
+      }
       if (is_unknown_) break;
       pass_colons(has_dot);
     }
@@ -249,7 +255,6 @@ class name_reader {
     get_token();
     symbol* s = scan_template_id(named, at, template_parameter(component.symbol));
     keep_naming_class(component.symbol, s);
-    if (s && component.symbol->kind == sk_projection) check_type_access(component.symbol, at);  // s has its own access
     if (s) trace_line("coalesce_template_reference", 4, "Template symbol: %nd1, returning: %nd2", named, s);
     is_unknown_ = !s;
     is_behind_unknown_ = !s && named->kind != sk_class_template;
@@ -259,6 +264,8 @@ class name_reader {
   void take_template_id(const locator& component, symbol* made) {
     name_.header = component.header ? component.header : made->header;
     name_.symbol = component.symbol ? named_through(component.symbol, made) : made;
+    if (name_.symbol == made && component.symbol && component.symbol->kind == sk_projection)
+      check_type_access(component.symbol, component.position);           // `made` has its own access
     name_.is_bare_template_id = !name_.is_qualified;
     if (!name_.is_qualified) name_.qualifier_namespace = made->is_class_member ? nullptr : made->parent_namespace;
     name_.is_qualified = name_.has_template_args = true;

@@ -434,6 +434,11 @@ TEST(CPlusPlus, Access) {
       {R"(class A { protected: template <class T> int f(T); template <class T> int g(T); };
           struct B : A { using A::f; }; int h(B &b) { return b.f<int>(3) + b.B::f<int>(3); }
           int i(B &b) { return b.g<int>(3); })", "3:268"},
+      // A class that derives from an instance has the template's name from there.
+      {R"(class A { template <class T> struct P { T t; typedef T Q; }; public: struct B : P<int> { }; struct C : private P<int> { }; };
+          A::B::P<int> p; A::B::P<char> q; A::B::P<char>::Q r;
+          A::C::P<int>::Q s;
+          A::P<int>::Q t;)", "3:268 4:268"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);

@@ -24,6 +24,8 @@ Empty *made(int);
 // table, with functions of templates.
 const char greeting[] = "main";
 const struct Corner { int x, y; } corners[] = {{1, 2}, {3, 4}};
+extern const char greeting[];
+inline int widest() { extern const Corner corners[2]; return corners[1].x; }
 struct Limits { static const int top = 4; };
 inline int same(const int &i) { return i; }
 template <class T> struct Slots { virtual int first() { return sizeof(T); } virtual int second(); };
