@@ -215,6 +215,7 @@ class name_reader {
     if (has_no_members_ && next_token() != tok_star) { // T::*, but nothing else is known of T
       error_here(msg_name_before_colons_not_a_scope);
       name_.is_error = true;
+      name_.is_class_qualified = false;                  // skip_rest looks into no T
     }
     get_token();
     follows_template_ = match_template_word();

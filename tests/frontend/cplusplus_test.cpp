@@ -680,6 +680,7 @@ TEST(CPlusPlus, DestructorsAssignmentsPointersToMembers) {
       {"struct A { operator int() const; }; struct B : A { operator int(); }; struct C : B { }; int f(const C &c) { return c; }", "1:416"},
       {"struct P { }; int h(P *p) { return 1; } char h(P &p) { return 1; } int h(int i) { return i; }", ""},
       {"int Q::*p = 1.5;", "1:279"}, {"void f(int i, I *q) { q->~I(); }", "1:20"},
+      {"template<class T> T ::T::operator int();", "1:279"},
       {"enum E { a = 0x80000000 } e; char (&f(int))[1]; char (&f(unsigned))[2]; int x[sizeof(f(a)) + sizeof(f(e)) - 3];", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
