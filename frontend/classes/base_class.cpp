@@ -106,6 +106,7 @@ class base_scanner {
     } else if (class_->kind != tk_union) {
       record_symbol_reference(su_reference, found, lex.curr_token_position, false);
       if (!s.has_access) remark_here(msg_access_not_specified, s.access == ak_private ? "private" : "public");
+      is_around_ = is_dependent_ && is_member_at_any_depth(class_, skip_typerefs(found->type));
       if (may_be_base(found->type)) add_direct(found->type, s);
       names.push_back({name.symbol, name.position});
     }
@@ -159,7 +160,7 @@ class base_scanner {
       known->position = s.position;
       return add_derivation(known, nullptr, s.access);
     }
-    il_base_class* base = make_record(type, s.position, s.is_virtual);
+    il_base_class* base = make_record(type, s.position, s.is_virtual, is_dependent_ && !is_around_);
     base->type_as_written = written;
     base->is_direct = true;
     base->base_number = number_;
@@ -205,7 +206,8 @@ class base_scanner {
         }
       }
       trace_line("base_specifiers", 3, "  creating indirect base class %t1 for %t2", far->type, class_);
-      il_base_class* base = make_record(far->type, near->position, far->is_virtual);
+      const bool is_dependent = is_around_ ? far->is_dependent : is_dependent_;
+      il_base_class* base = make_record(far->type, near->position, far->is_virtual, is_dependent);
       base->origin = far;
       by_origin_.emplace(place{near, far}, base);
       base->is_ambiguous = same;
@@ -248,13 +250,13 @@ class base_scanner {
     last_ = base;
   }
 
-  il_base_class* make_record(il_type* type, const source_position& position, bool is_virtual) {
+  il_base_class* make_record(il_type* type, const source_position& position, bool is_virtual, bool is_dependent) {
     il_base_class* base = alloc_base_class();
     base->type = base->type_as_written = type;
     base->derived_class = class_;
     base->position = position;
     base->is_virtual = is_virtual;
-    base->is_dependent = is_dependent_;
+    base->is_dependent = is_dependent;
     by_type_.emplace(type, base);
     if (is_virtual) virtual_by_type_.emplace(type, base);
     return base;
@@ -375,7 +377,8 @@ class base_scanner {
   il_base_class* last_ = nullptr;
   uint16_t number_ = 0;                // of the specifier
   uint32_t ways_ = 0;
-  bool is_dependent_ = false;          // the base being read
+  bool is_dependent_ = false;          // the base being read, by how it's written
+  bool is_around_ = false;             // but it's a class that this one is a member of, whose names are known: A<T>::B : A<T>
   bool too_many_ = false;
 };
 

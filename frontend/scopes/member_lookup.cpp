@@ -134,7 +134,7 @@ void merge(const il_type* class_type, progenitor_list& all, progenitor_list&& mo
   }
 }
 
-// `knows_all`: else without bases that depend on a template's parameters.
+// `knows_all`: else without bases that depend on a template's parameters, and without those of a class around this one.
 progenitor_list find_progenitor(const il_type* class_type, const symbol_header* name, const lookup_state& state,
                                 bool knows_all = true) {
   traced t(4, "find_progenitor");
@@ -145,7 +145,7 @@ progenitor_list find_progenitor(const il_type* class_type, const symbol_header* 
     progenitor_list found;
     if (symbol* s = declared_member(base->type, name, state))
       found.push_back({s, {}, s == base->type->symbol ? ak_public : get_symbol_access(s)});
-    else found = find_progenitor(base->type, name, state);
+    else found = find_progenitor(base->type, name, state, knows_all || !is_member_at_any_depth(class_type, base->type));
     for (progenitor& p : found) {
       p.path.insert(p.path.begin(), base);
       p.access = combine_access(p.access, access_of_step(nullptr, base));
@@ -186,6 +186,12 @@ symbol* find_projected_symbol(il_type* class_type, const symbol_header* name, co
 }
 
 } // namespace
+
+bool is_member_at_any_depth(const il_type* class_type, const il_type* outer) {
+  const symbol* s = class_type->symbol;
+  while (s->is_class_member && s->parent_class != outer) s = s->parent_class->symbol;
+  return s->is_class_member;
+}
 
 symbol* own_class_member(const il_type* class_type, const symbol_header* name) {
   symbol* tag = nullptr;

@@ -57,6 +57,7 @@ access_kind access_of_template(const symbol* member_template);         // (templ
 // (classes/) S::operator= of a class that is copied bit by bit: nobody asks for it but by name. Null: there is none.
 symbol* declare_named_assignment(il_type* class_type);
 
+bool is_member_at_any_depth(const il_type* class_type, const il_type* outer);
 symbol* own_class_member(const il_type* class_type, const symbol_header* name);      // declared in it, or by "using"
 symbol* find_class_member(il_type* class_type, const symbol_header* name, const lookup_state& state);
 // The same for a name that stands alone: not what comes from a base that depends on a template's parameters.

@@ -263,6 +263,11 @@ TEST(Templates, NamesAtTheDefinition) {
        "template <class T> struct E : B<T> { int f() { return this->m; } int g() { return m; } };\n"
        "int i = E<int>().f();\nint j = E<int>().g();",
        "2:20"},
+      // But a class that the derived one is a member of is known, and its own bases still aren't.
+      {R"(template <class T> struct B { typedef char X, Y; };
+          template <class T> struct A : B<T> { typedef int Y; struct I { typedef short X; typedef void Y; struct J; }; };
+          template <class T> struct A<T>::I::J : A<T> { X x; Y y; };
+          A<int>::I::J j; int size[sizeof j.x == sizeof(short) && sizeof j.y == sizeof(int) ? 1 : -1];)", ""},
       {"namespace N { struct X { }; }\n"
        "template <class T> int f(T t) { return late(t); }\ntemplate <class T> int g(T t) { return later(t); }\n"
        "namespace N { int late(X); } int later(N::X);\nint i = f(N::X()) + g(N::X());",
