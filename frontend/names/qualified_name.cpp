@@ -16,6 +16,7 @@
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
 #include "frontend/templates/instantiation_scope.h"
+#include "frontend/templates/outside_member.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/template_id.h"
 #include "frontend/types/type_test.h"
@@ -302,6 +303,9 @@ class name_reader {
       ended_type_ = s;
     } else if (is_type_name_kind(s->kind) && is_enum_type(s->type) && (opt.cplusplus11_mode || opt.microsoft_mode)) {
       enumeration_ = skip_typerefs(s->type);
+      const symbol* named = enumeration_->symbol;
+      if (named->is_class_member && enumeration_->is_scoped_enum && !enumeration_->enum_scope)
+        read_outside_definition(named);                  // template <class T> enum class A<T>::E { ... }
       name_.qualifier_namespace = nullptr;
     } else if (s->kind == sk_namespace) {
       name_.qualifier_namespace = resolve_namespace_alias(s->assoc_namespace);

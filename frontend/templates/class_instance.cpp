@@ -100,7 +100,7 @@ static bool take_later_definition(symbol* s) {
 static void read_outside_enumerators(const il_type* class_type) {
   if (!opt.cplusplus11_mode) return;
   for (const symbol* s = class_type->symbol->class_supplement->members.first; s; s = s->next_in_scope)
-    if (s->kind == sk_enum && !s->is_defined) read_outside_definition(s);
+    if (s->kind == sk_enum && !s->is_defined && !s->type->is_scoped_enum) read_outside_definition(s);
 }
 
 static void read_member_class(symbol* s) {

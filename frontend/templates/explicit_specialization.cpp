@@ -101,6 +101,22 @@ bool specialize_class(const token_cache& tokens) {
   return true;
 }
 
+// "template <> enum A<int>::E : int { a };" True: it's one, and done.
+bool specialize_enum(const token_cache& tokens) {
+  token_replay replay(tokens);
+  if (!match_token(tok_enum)) return false;
+  match_class_key();
+  join_name();
+  const locator name = lex.curr_token_locator;
+  if (!match_token(tok_identifier)) return false;
+  if (lex.curr_token != tok_lbrace && lex.curr_token != tok_colon) return false;         // enum E f<int>() { ... }
+  if (!name.symbol || !name.symbol->is_class_member || !is_part_of_instance(name.symbol->parent_class)) return false;
+  check_empty_headers(name.symbol, name.position);
+  token_replay again(tokens);
+  declaration(true);
+  return true;
+}
+
 bool has_function_template(const symbol* s) {
   s = underlying_symbol(const_cast<symbol*>(s));
   if (s->kind == sk_function_template) return true;
@@ -232,7 +248,7 @@ static void check_virtual(const symbol* s, const source_position& at) {
 void explicit_specialization(token_cache tokens) {
   const naming_instance any_type;
   const source_position virtual_position = opt.microsoft_mode ? take_virtual(tokens) : source_position{};
-  if (specialize_class(tokens)) return;
+  if (specialize_class(tokens) || specialize_enum(tokens)) return;
   function_declaration f;
   const uint32_t errors = diag.error_count;
   {

@@ -40,11 +40,13 @@ TEST(CPlusPlus, Enumerations) {
           int x = S::p;
           int y = a;)",
        "5:268 6:20"},
-      {R"(template<class T> struct S { enum E : int; enum class F : T; struct M { enum G : int; }; };
+      {R"(template<class T> struct S { enum E : int; enum class F : T; enum class H; struct M { enum G : int; }; };
           template<class T> enum S<T>::E : int { a = sizeof(T), b }; template<class T> enum class S<T>::F : T { c = b };
           template<class T> enum S<T>::M::G : int { d = a };
-          char t[S<int>::b == 5 && int(S<char>::F::c) == 2 && S<short>::M::d == 2 ? 1 : -1];)",
-       ""},
+          template<class T> enum class S<T>::H { x = 2, e = S<T>::H::x }; template<> enum class S<long>::H { e = 3 };
+          char t[S<int>::b == 5 && int(S<char>::F::c) == 2 && S<short>::M::d == 2 && int(S<long>::H::e) == 3 && int(S<int>::H::e) == 2 ? 1 : -1];
+          template<> enum N { n };)",
+       "6:40"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--c++11"};
   check(cases);
