@@ -67,7 +67,7 @@ symbol* first_visible(symbol* s, const lookup_state& state) {
   const int32_t context = scopes.instantiation_context;
   const auto is_hidden = [&](const symbol* s) {
     return s->scope_number == symbols.file_scope_number ? is_behind(s, state.last)
-                                                        : !is_open_above(s->scope_number, context);
+                                                        : !is_open_above(s->scope_number, context) || is_later_member(s, state);
   };
   if (context >= 0)
     while (s && is_hidden(s)) s = first_accepted(s->next_homonym, state);

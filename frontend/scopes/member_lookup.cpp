@@ -215,6 +215,7 @@ symbol* find_class_member(il_type* class_type, const symbol_header* name, const 
 symbol* find_own_class_member(il_type* class_type, const symbol_header* name, const lookup_state& state) {
   symbol* s = find_class_member(class_type, name, state);
   if (scopes.instantiation_context < 0) return s;        // template <> int A<int>::f() { ... } is no template
+  if (s && is_later_member(s, state)) return nullptr;
   const bool is_inherited = s && s->kind == sk_projection && !s->is_using_decl && s->projection->base;
   if (!is_inherited || !(s->projection->base->is_dependent || s->is_ambiguous)) return s;
   symbol* own = projection_of(find_progenitor(class_type, name, state, false), class_type);

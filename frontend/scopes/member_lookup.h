@@ -52,6 +52,16 @@ inline bool is_behind(const symbol* s, const source_position& last) {
   return source_position{s->first_seq, s->first_column, 0} > last;
 }
 
+// (templates/) Are bases or members of a template's instance read here, and not what waits until the class is complete?
+bool declares_members_of_instance();
+// Declared behind a text that doesn't see all members of the classes around it:
+//
+//     struct A { template <class T> struct I : iterator<T> { }; typedef I<int> iterator; };
+inline bool is_later_member(const symbol* s, const lookup_state& state) {
+  return s->is_class_member && is_behind(s, state.last) && (s->kind != sk_projection || s->is_using_decl) &&
+         declares_members_of_instance();
+}
+
 bool template_takes_objects(const symbol* member_template);            // (templates/) it's no static function's
 access_kind access_of_template(const symbol* member_template);         // (templates/)
 // (classes/) S::operator= of a class that is copied bit by bit: nobody asks for it but by name. Null: there is none.

@@ -111,10 +111,16 @@ static void read_member_class(symbol* s) {
   push_scopes_around(s->type);
   token_replay replay(tokens);
   decl_parse_state state{};
-  templates.open_instances.push_back({s->type, tokens.first});
+  templates.open_instances.push_back({s->type, tokens.first, scopes.instantiation_context});
   scan_class_definition(s->type, state);
   templates.open_instances.pop_back();
   read_outside_enumerators(s->type);
+}
+
+bool declares_members_of_instance() {
+  if (templates.open_instances.empty() || scopes.function_scope_index > scopes.instantiation_context) return false;
+  const open_instance& innermost = templates.open_instances.back();
+  return innermost.context == scopes.instantiation_context && innermost.class_type->is_incomplete;
 }
 
 void complete_class_instance(il_type* class_type) {
@@ -171,7 +177,7 @@ void read_class_instance(template_instance& instance) {
     s->is_defined = true;
     scan_attributes_of_definition(s->type);
     decl_parse_state state{};
-    templates.open_instances.push_back({s->type, source.tokens.first});
+    templates.open_instances.push_back({s->type, source.tokens.first, scopes.instantiation_context});
     scan_class_definition(s->type, state);
     templates.open_instances.pop_back();
   }

@@ -24,7 +24,7 @@ struct qualified_pattern {
   symbol_header* name;
 };
 
-struct open_instance { const il_type* class_type; cached_token* body; };
+struct open_instance { const il_type* class_type; cached_token* body; int32_t context; }; // scopes.instantiation_context
 
 struct template_state {                // of a translation unit
   std::deque<template_symbol_supplement> all;

@@ -263,6 +263,15 @@ TEST(Templates, NamesAtTheDefinition) {
        "template <class T> struct E : B<T> { int f() { return this->m; } int g() { return m; } };\n"
        "int i = E<int>().f();\nint j = E<int>().g();",
        "2:20"},
+      // What classes declare behind a member template counts in its functions' bodies and default arguments alone.
+      {R"(template <class T> struct Way { typedef T V; }; enum { size = 1 };
+          template <class U> struct A {
+            template <class T> struct I : Way<T[size]> { Way<T> w; int f(int i = size) { return i + size; } };
+            struct J : Way<U> { };
+            template <class T> struct K { Later l; };
+            typedef I<U> Way; typedef int Later; static const int size = 2; };
+          A<int>::Way w; A<int>::J j; A<int>::Way::V v = { w.f() };
+          int k[sizeof v == sizeof(int) ? 1 : -1];)", "5:20"},
       // But a class that the derived one is a member of is known, and its own bases still aren't.
       {R"(template <class T> struct B { typedef char X, Y; };
           template <class T> struct A : B<T> { typedef int Y; struct I { typedef short X; typedef void Y; struct J; }; };
