@@ -1,5 +1,6 @@
 #include "frontend/overloading/builtin_operator.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "frontend/il/entity.h"
@@ -27,16 +28,16 @@ constexpr signature_row kSignatures[] = {
     {5, "AA;OD;DO;=VV", "A;P;V"},    {6, "AA;OD;=OO;=VV", "A;V"},     {7, "AA;=VV", "O;F"},
     {8, "AA;=VV", ""},               {9, "II;=WW", ""},               {10, "II;=WW", ""},
     {11, "II;=WW", ""},              {12, "II;=WW", ""},              {13, "", "I;W"},
-    {14, "", "B;V"},                 {16, "AA;=PP;=VV", ""},          {17, "AA;=PP;=VV", ""},
+    {14, "", "B;V"},                 {16, "AA;=PP;=EE;=VV", ""},      {17, "AA;=PP;=EE;=VV", ""},
     {18, "LaA;OD;=VV", ""},          {19, "LaA;OD;=VV", ""},          {20, "LaA;=VV", ""},
     {21, "LaA;=VV", ""},             {22, "LiI;=WW", ""},             {23, "LiI;=WW", ""},
     {24, "LiI;=WW", ""},             {25, "LiI;=WW", ""},             {26, "II;=WW", ""},
     {27, "II;=WW", ""},              {28, "LiI;=WW", ""},             {29, "LiI;=WW", ""},
-    {30, "AA;=PP;=MM;=VV", ""},      {31, "AA;=PP;=MM;=VV", ""},      {32, "AA;=PP;=VV", ""},
-    {33, "AA;=PP;=VV", ""},          {34, "BB;=VV", ""},              {35, "BB;=VV", ""},
+    {30, "AA;=PP;=MM;=EE;=VV", ""},  {31, "AA;=PP;=MM;=EE;=VV", ""},  {32, "AA;=PP;=EE;=VV", ""},
+    {33, "AA;=PP;=EE;=VV", ""},      {34, "BB;=VV", ""},              {35, "BB;=VV", ""},
     {36, "Lai;Oi;Vi", "La;O;V"},     {37, "Lai;Oi;Vi", "La;O;V"},     {39, "=OM", ""},
-    {42, "OD;DO", ""},               {43, "AA;=PP;=MM;=VV", ""},      {44, "AA;=PP;=VV", ""},
-    {45, "AA;=PP;=VV", ""},
+    {42, "OD;DO", ""},               {43, "AA;=PP;=MM;=VV", ""},      {44, "AA;=PP;=EE;=VV", ""},
+    {45, "AA;=PP;=EE;=VV", ""},
 };
 
 bool type_in_builtin_category(il_type* type, char letter) {
@@ -49,7 +50,7 @@ bool type_in_builtin_category(il_type* type, char letter) {
     case 'W': return is_vector_type(type) && is_integral_type(skip_typerefs(type)->element_type);
     case 'D': return is_integral_type(type);
     case 'B': return is_arithmetic_type(type) || pointee || skip_typerefs(type)->kind == tk_ptr_to_member;
-    case 'E': return is_enum_type(type);
+    case 'E': return opt.enum_overloading && is_enum_type(type);
     case 'P': return pointee;
     case 'O': return pointee && !is_function_type(pointee) && !is_void_type(pointee);
     case 'F': return pointee && is_function_type(pointee);
@@ -69,6 +70,7 @@ const char* category_name(char letter) {
     case 'O': return "pointer-to-object";
     case 'F': return "pointer-to-function";
     case 'M': return "pointer-to-member";
+    case 'E': return "enum";
     default: return "integer";
   }
 }
@@ -134,13 +136,23 @@ class candidate_maker {
     for (; *text; text += *text == ';') {
       const bool corresponds = *text == '=';
       text += corresponds;
-      if (corresponds) try_common_types(text);
-      else try_match(text, nullptr);
+      if (!corresponds) try_match(text, nullptr);
+      else if (*text != 'E' || !is_replaced_for_enumerations()) try_common_types(text);
       while (*text && *text != ';') ++text;
     }
   }
 
  private:
+  // bool operator==(E, E);
+  bool is_replaced_for_enumerations() const {
+    return std::any_of(candidates_.begin(), candidates_.end(), [](const candidate_function& c) {
+      if (!c.function || c.function->is_class_member || c.made_from) return false;
+      const il_param_type* param = skip_typerefs(c.function->routine->type)->routine_supplement->param_types;
+      while (param && is_enum_type(param->type)) param = param->next;
+      return !param;
+    });
+  }
+
   // One candidate for each type that an operand proposes.
   void try_common_types(const char* letters) {
     std::vector<il_type*> tried;

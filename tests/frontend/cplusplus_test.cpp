@@ -295,6 +295,11 @@ TEST(CPlusPlus, OperatorFunctions) {
           char c[sizeof(e * f) == 9 && sizeof(f * f) == 9 && sizeof(f * 2) == 4 && sizeof(1 / e) == 4 ? 1 : -1];
           int g = sizeof(e / 1);       // which suit one operand better, and the language the other
           int h = sizeof(e % e);)", "6:353 7:353"},
+      // Enumerations are compared as they are, unless a function takes just them.
+      {R"(struct S { enum E { a }; int v; S(E); friend int *operator==(S, E); friend int *operator==(E, S); friend int *operator<(S, E); };
+          enum F { f }; int *operator==(F, F); int *operator<(const F &, F); struct G { operator F() const; };
+          bool b = S::a == S::a && S::a < S::a && f != f && G() != f; int *c = S(S::a) == S::a; int *d = f == f; int *e = G() == f;
+          int *g = f < f;)", "4:353"},
       {R"(struct A {
             operator int(int);
             int operator[](int, int);
