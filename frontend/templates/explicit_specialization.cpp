@@ -61,6 +61,14 @@ void check_specialization_namespace(const symbol* s, const source_position& at) 
     diag_at(diag.strict_mode_discretionary_severity, msg_specialization_outside_namespace, at, s);
 }
 
+// `using N::f;` and `using namespace N;` make f a name here, but no template of this namespace.
+bool is_declared_in_this_namespace(const symbol* s) {
+  const il_namespace *here = scopes.stack[scopes.namespace_scope_index].assoc_namespace, *space = s->parent_namespace;
+  while (space != here && space && space->is_inline)
+    space = space->parent_scope->kind == sck_namespace ? space->parent_scope->assoc_namespace : nullptr;
+  return space == here;
+}
+
 bool is_member_class_of_instance(const symbol* s) {
   return s && is_tag_kind(s->kind) && s->kind != sk_enum && s->is_class_member && is_part_of_instance(s->parent_class);
 }
@@ -269,7 +277,9 @@ void explicit_specialization(token_cache tokens) {
       if (has_default_arguments(f.state.declared_type)) error_at(msg_default_arg_expr_not_allowed, f.name.position);
       if (f.is_definition && !f.state.type_is_from_declarator)
         return error_at(msg_function_type_must_come_from_declarator, f.name.position);
-      if (!may_declare_here(s)) return error_at(msg_bad_scope_for_specialization, f.name.position, s);
+      const bool is_qualified = f.name.is_qualified && !f.name.is_bare_template_id;
+      if (!may_declare_here(s) || !(is_qualified || is_declared_in_this_namespace(s)))
+        return error_at(msg_bad_scope_for_specialization, f.name.position, s);
       check_specialization_namespace(s, f.name.position);
       if (f.is_definition && s->routine->is_defined) return error_at(msg_already_defined, f.name.position, s);
       if (!opt.gnu_cplusplus_mode)

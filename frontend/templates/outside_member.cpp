@@ -260,6 +260,22 @@ il_type* class_in_path(template_symbol_supplement& of, const outside_member& def
   return class_type && class_type->class_supplement->class_scope ? class_type : nullptr;           // else it has no body
 }
 
+// "A<T>::B<U>::f", where A has no B, or one that is no template or has no body yet. False after a message.
+bool path_fits(template_symbol_supplement& of, const outside_member& definition, const source_position& at) {
+  for (outside_member outer = definition; !outer.path.empty();) {
+    const declared_name::part part = outer.path.back();
+    outer.path.pop_back();
+    il_type* class_type = class_in_path(of, outer, false);
+    if (!class_type) continue;
+    const symbol* s = find_class_member(class_type, part.name, lookup_state(lo_qualifier));
+    if (!s) return error_at(msg_not_an_actual_member, at, class_type->symbol, part.name->name), false;
+    if (!is_tag_kind(s->kind) || s->kind == sk_enum) return true;
+    if (part.args) return error_at(msg_not_a_template, at, s), false;
+    return s->is_defined || (error_at(msg_incomplete_type_not_allowed, at), false);
+  }
+  return true;
+}
+
 // The first class template in the name whose arguments depend on parameters, and its place. Null: there is none.
 template_symbol_supplement* outermost_template(const declared_name& name, const template_params& params,
                                                const token_cache& tokens, size_t& place) {
@@ -331,7 +347,7 @@ bool fits_declaration(template_symbol_supplement& of, il_type* class_type, const
       return error_at(given < wanted ? msg_too_few_template_params : msg_too_many_template_params, at, s->position), false;
   }
   if (is_class && !definition.inner.empty()) return error_at(msg_template_depth_mismatch, at, s), false;
-  if (s->kind == sk_member_function && !definition.inner.empty())
+  if ((s->kind == sk_member_function || s->kind == sk_static_data_member) && !definition.inner.empty())
     return error_at(msg_template_depth_mismatch, at, s), false;
   return !is_class || !s->is_defined || (error_at(msg_already_defined, at, s), false);
 }
@@ -503,7 +519,8 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
   }
   member.outer = std::move(headers);
   il_type* checked = class_in_path(*of, member, false);
-  if (!fits_declaration(*of, checked, name, member, tokens.first->position)) {
+  const source_position begin = tokens.first->position;
+  if (!(checked ? fits_declaration(*of, checked, name, member, begin) : path_fits(*of, member, begin))) {
     discard_token_cache(tokens);
     return true;
   }

@@ -429,6 +429,20 @@ TEST(Templates, DeclarationsThatFitNoOther) {
           template <class T> union A<T *> { };
           struct S { }; typedef A<int> I; template struct S; template struct I; template <> struct I;)",
        "2:779 3:779 4:509 5:779 6:150 8:472 9:488 9:488 9:795"},
+      // Each name in front of the member's leads there.
+      {R"(template <class T> struct A { struct B { static int i; }; struct C; template <class U> struct D { static int i; }; };
+          template <class T> template <class U> int A<T>::B<U>::i = 0;
+          template <class T> template <class U> int A<T>::B::i = 0;
+          template <class T> int A<T>::X::i = 0;
+          template <class T> int A<T>::C::i = 0;
+          template <class T> struct A<T>::C { static int i; }; template <class T> int A<T>::C::i = 0;
+          template <class T> template <class U> int A<T>::D<U>::i = 0; template <class T> int A<T>::B::i = 0;)",
+       "2:897 3:779 4:745 5:70"},
+      // What "using" brings is specialised by its whole name.
+      {R"(namespace N { template <class T> void f(T) { } template <class T> void g(T) { } } using N::f; using namespace N;
+          template <> void f(int) { }
+          template <> void g<int>(int) { }
+          template <> void N::f(char) { } template <> void N::g<char>(char) { })", "2:506 3:506"},
       // The same in other words.
       {R"(template <class T> struct A { typedef T V; typedef int N; struct I { };
             A &a(A<T> &); void b(const V &, N = 3); static N c(A); I *d(I &); N e(V (*)(N), T (&)[3]); void f(A<T *>);
