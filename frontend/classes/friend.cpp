@@ -43,6 +43,7 @@ symbol* qualified_friend(const decl_parse_state& state, const locator& name, boo
     return error_at(msg_inherited_member_not_allowed, name.position), nullptr;
   symbol* s = declared ? function_with_params(declared, type) : nullptr;
   if (declared && !s) s = function_instance_in_set(declared, type);
+  if (s) s = underlying_symbol(s);     // one of several, by 'using'
   if (!declared) report_missing_declaration(name);
   else if (!s) error_at(msg_not_compatible_with_previous_decl, name.position, declared);
   else if (has_body)

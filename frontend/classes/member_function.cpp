@@ -470,13 +470,14 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
     if (is_definition) skip_declaration();
     return is_definition;
   }
-  il_routine* routine = s ? s->routine : nullptr;
+  il_routine* routine = s ? underlying_symbol(s)->routine : nullptr;
   if (declared ? s && routine->is_compiler_generated && !routine->is_defaulted : is_implicit_function(state, name)) {
     error_at(msg_definition_of_implicitly_declared_function, name.position);
     routine = nullptr;
   } else if (!declared) {
     report_missing_declaration(name);
-  } else if (declared->is_class_member && declared->parent_class != name.qualifier_class) {
+  } else if ((declared->is_class_member && declared->parent_class != name.qualifier_class) ||
+             (s && s->kind == sk_projection)) {          // one of several, by 'using'
     error_at(msg_inherited_member_not_allowed, name.position);
     routine = nullptr;
   } else if (!s || !returns_same_type(routine, state.declared_type)) {

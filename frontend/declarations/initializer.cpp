@@ -1,5 +1,7 @@
 #include "frontend/declarations/initializer.h"
 
+#include <unordered_set>
+
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/classes/object.h"
@@ -57,34 +59,49 @@ void dump_initialization(const il_variable* variable) {
   db_write(display);
 }
 
-} // namespace
+// A class may contain another along many ways, so each is searched once.
+using searched_classes = std::unordered_set<const il_type*>;
 
 // Are there parts that nobody gives a value? Not in struct A { struct { } e; int : 3; }.
-static bool has_values(const il_type* class_type) {
+bool has_values(const il_type* class_type, searched_classes& searched) {
+  const auto has_part = [&](const il_type* part) { return searched.insert(part).second && has_values(part, searched); };
   for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
-    if (base->is_direct && has_values(skip_typerefs(base->type))) return true;
+    if (base->is_direct && has_part(skip_typerefs(base->type))) return true;
   for (il_field* field = skip_unnamed_fields(class_type->first_field); field; field = skip_unnamed_fields(field->next)) {
     const il_type* type = skip_typerefs(innermost_array_element_type(field->type));
-    if (!is_class_kind(type->kind) || has_values(type)) return true;
+    if (!is_class_kind(type->kind) || has_part(type)) return true;
   }
   return false;
 }
 
-bool has_lasting_member(const il_type* class_type, bool counts_const) {
+bool has_values(const il_type* class_type) {
+  searched_classes searched;
+  return has_values(class_type, searched);
+}
+
+bool has_lasting_member(const il_type* class_type, bool counts_const, searched_classes& searched) {
   counts_const &= class_type->has_const_member;
+  const auto has_part = [&](const il_type* part) {
+    return searched.insert(part).second && has_lasting_member(part, counts_const, searched);
+  };
   if (is_cplusplus())
     for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
-      if (base->is_direct && lacks_constructor(base->type) &&
-          has_lasting_member(skip_typerefs(base->type), counts_const))
-        return true;
+      if (base->is_direct && lacks_constructor(base->type) && has_part(skip_typerefs(base->type))) return true;
   for (const il_field* field = class_type->first_field; field; field = field->next) {
     const il_type* type = skip_typerefs(innermost_array_element_type(field->type));
     const bool is_class = is_class_kind(type->kind), is_const = type_qualifiers(field->type, false) & tq_const;
     if (is_reference_type(type) || (counts_const && is_const && (!is_class || has_values(type))) ||
-        (is_class && has_lasting_member(type, counts_const)))
+        (is_class && has_part(type)))
       return true;
   }
   return false;
+}
+
+} // namespace
+
+bool has_lasting_member(const il_type* class_type, bool counts_const) {
+  searched_classes searched;
+  return has_lasting_member(class_type, counts_const, searched);
 }
 
 void check_zero_value(const source_position& at, const il_type* type) {

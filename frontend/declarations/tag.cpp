@@ -382,7 +382,8 @@ static void warn_of_definition_at_end_of_file(const source_position& end) {
 
 // struct A { class B; private: class B { }; };
 static void take_access(il_type& defined, const tag_reference& tag) {
-  if (!defined.symbol->is_class_member || tag.name.is_qualified || defined.access == classes.innermost->access) return;
+  if (!defined.symbol->is_class_member || tag.name.is_qualified) return;
+  if (!classes.innermost || defined.access == classes.innermost->access) return;       // none: it is defined outside
   diag_at(strict_error_or(sev_warning), msg_redecl_changes_access, tag.name.position, defined.symbol);
   defined.access = classes.innermost->access;
 }

@@ -269,6 +269,10 @@ TEST(CPlusPlus, UsingFunctions) {
       {R"(namespace N { struct S { }; S &operator+=(S &, int); template<class T> S &operator+=(S &, const T &); int f(S, int); }
           namespace M { using N::operator+=; using N::f; struct E { operator int(); }; }
           int g(N::S s, M::E e) { s += e; s += 1; return f(s, e); })", ""},
+      // B has f() from A, beside one of its own: a definition outside can't be A's, a friend may be.
+      {R"(struct A { int f(); }; struct B : A { using A::f; int f(int); }; int B::f(int) { return 1; }
+          class C { friend int B::f(); int i; }; int A::f() { return C().i; }
+          int B::f() { return 1; })", "3:301"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);
@@ -1407,7 +1411,9 @@ TEST(CPlusPlus, Nesting) {
   check({{"struct { } a[] = \"ab\"; struct { struct { } e[1000000000]; int x; } b = { 1 };",
           "1:148",
           {"--opencl=0", "--c99", "--no_warnings"}},
-         {"struct A { void f(unknown); };", "1:20", {"--opencl=0", "--c++"}}});
+         {"struct A { void f(unknown); };", "1:20", {"--opencl=0", "--c++"}},
+         {"template<int n> struct P { P<n - 1> a, b; }; template<> struct P<0> { int i; }; P<28> p;",  // 2^28 ways to i
+          "", {"--opencl=0", "--c++"}}});
 }
 
 } // namespace

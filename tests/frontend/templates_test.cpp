@@ -856,6 +856,7 @@ TEST(Templates, MembersDefinedOutside) {
       {"template <class T> struct A { template <class U> T f(U); };\n"  // the body is read
        "template <class X> template <class Y> X A<X>::f(Y y) { return unknown; }\nint i = A<int>().f(1);",
        "2:20"},
+      {"template <class T> struct A { class D; }; template <class T> int struct A<T>::D : ; A<int>::D d;", "1:70"},
   });
 }
 
