@@ -116,6 +116,7 @@ VtcError checkWay(VtcBinaryType from, VtcBinaryType to, const TargetInfo& target
     default: break;
   }
   if (!suits(wanted, target)) return VTC_INVALID_BINARY;
+  if (content == Content::Isa && wanted == Content::ZorilIl) return VTC_INVALID_ARG;  // IL is made on the way to it
   if (kTypes[to].stage < kTypes[from].stage) return VTC_INVALID_ARG;
   if (content == Content::Spir && wanted == Content::LlvmIr) return VTC_SUCCESS;
   return kTypes[to].stage > kTypes[from].stage || content == wanted ? VTC_SUCCESS : VTC_UNSUPPORTED;
@@ -308,6 +309,7 @@ VtcError builtin::compile(CompilerHandle* compiler, BinaryHandle* binary, const 
   const bool loadsSpir = kTypes[from].content == Content::Spir && kTypes[to].content == Content::LlvmIr;
   if (error || (kTypes[from].stage == kTypes[to].stage && !loadsSpir)) return error;
   const std::string_view input(static_cast<const char*>(data), size);  // stays in the binary
+  binary->buildOptions->storesIlBinary = to == VTC_TYPE_ZORIL_BINARY;
   binary->buildOptions->readsSpir = kTypes[from].content == Content::Spir;
   binary->buildOptions->spirForm = to == VTC_TYPE_SPIR_TEXT ? "spir" : to == VTC_TYPE_SPIR_BINARY ? "spirbc" : nullptr;
 

@@ -108,6 +108,7 @@ struct BuildOptions : ParsedOptions {
   bool madeTargetText = false;    // the back end's input is new, made by this very compile
   bool readsSpir = false;         // what this compile starts from, as its type says
   const char* spirForm = nullptr; // what it ends with, as the front end calls it: "spir" or "spirbc"
+  bool storesIlBinary = false;    // it ends with the kernels' IL tokens, beside their machine code
   std::string dumpDirectory;      // with its final separator, or empty
   std::string dumpBaseName;
   std::string debugSourcePath;  // source kept on disk for x86 debugging

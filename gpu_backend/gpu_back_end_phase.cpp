@@ -85,7 +85,8 @@ int GpuBackEndPhase::assemble(std::string_view programText) {
 void GpuBackEndPhase::dropLastBuild() {
   if (!binary->container) return;
   for (VtcSymbolKind kind : {VTC_SYM_KERNEL_METADATA, VTC_SYM_GLOBAL, VTC_SYM_ISA_METADATA, VTC_SYM_ISA_BINARY,
-                             VTC_SYM_ISA_TEXT, VTC_SYM_ZORIL_TEXT, VTC_SYM_DEBUGIL_TEXT, VTC_SYM_DEBUGIL_BINARY}) {
+                             VTC_SYM_ISA_TEXT, VTC_SYM_ZORIL_TEXT, VTC_SYM_ZORIL_BINARY, VTC_SYM_DEBUGIL_TEXT,
+                             VTC_SYM_DEBUGIL_BINARY}) {
     const SymbolKindInfo& row = *findSymbolKind(kind);
     for (const std::string& name : binary->container->listSymbolNames(row.gpuSection))
       if (row.names(name)) compiler->clLoader.removeSymbol(compiler, binary, row.gpuSection, name.c_str());
@@ -145,6 +146,10 @@ bool GpuBackEndPhase::assembleKernel(const std::string& ilText, const std::strin
   IlTokens il;
   if (!ilTextToBinary(ilText, il))
     return fail("Error converting from IL text 2 IL Binary for " + kernel + ".\n");
+  if (options->storesIlBinary &&
+      !storeSymbol(VTC_SYM_ZORIL_BINARY, kernel,
+                   {reinterpret_cast<const char*>(il.data()), il.size() * sizeof(uint32_t)}))
+    return fail("Error inserting IL binary into ELF for " + kernel + ".\n");
   if (!driver.expandMacros(il)) return fail("Error expanding macros for " + kernel + ".\n");
   return compileIlBinary(il, kernel, driver);
 }

@@ -59,6 +59,7 @@ TEST(Compile, TypesThatDontGoTogether) {
       {"zoril", "Lunden", VTC_SEC_CG, 12, 10, VTC_INVALID_BINARY},
       {"zoril", "Lunden", VTC_SEC_SOURCE, 6, 12, VTC_UNSUPPORTED},
       {"zoril", "Lunden", VTC_SEC_INTERNAL, 7, 14, VTC_INVALID_ARG},
+      {"zoril", "Lunden", VTC_SEC_ISA, 14, 7, VTC_INVALID_ARG},
       {"hsail", nullptr, VTC_SEC_SOURCE, 9, 14, VTC_SYS_ERROR},
   };
   Compiler compiler;

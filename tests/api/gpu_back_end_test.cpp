@@ -182,6 +182,25 @@ TEST(GpuBackEnd, BuiltAgain) {
   }
 }
 
+// Whoever asks for the IL binary finds each kernel's tokens, and can read them.
+TEST(GpuBackEnd, IlBinariesAreStored) {
+  Compiler compiler;
+  Binary binary("zoril", "Deverel");
+  const std::string source = "kernel void a(global int* x) { x[0] = 1; } kernel void b(global int* x) { x[0] *= x[1]; }";
+  vtcInsertSection(compiler, binary, source.data(), source.size(), VTC_SEC_SOURCE);
+  ASSERT_EQ(vtcCompile(compiler, binary, "", VTC_TYPE_OPENCL, VTC_TYPE_ZORIL_BINARY, nullptr), VTC_SUCCESS)
+      << compiler.log();
+  for (const char* kernel : {"a", "b"}) {
+    size_t size = 0;
+    const void* il = vtcRetrieveType(compiler, binary, kernel, &size, VTC_TYPE_ZORIL_BINARY, nullptr);
+    ASSERT_TRUE(il) << kernel;
+    vtcInsertSymbol(compiler, binary, il, size, VTC_SEC_INTERNAL, "__debugil_binary");
+    ASSERT_EQ(vtcConvertType(compiler, binary, nullptr, VTC_TYPE_ZORIL_BINARY), VTC_SUCCESS) << compiler.log();
+    const std::string text = binary.symbol(compiler, VTC_SEC_INTERNAL, "__debugil_text");
+    EXPECT_EQ(text.find("imul") != text.npos, *kernel == 'b') << text;
+  }
+}
+
 TEST(GpuBackEnd, StoredMachineCodeIsListed) {
   std::vector<uint32_t> image(2936 / 4);
   image[0] = 2936;   // the record's size,
