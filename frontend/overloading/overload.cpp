@@ -29,6 +29,15 @@ namespace fe {
 
 static int compare_added_qualifiers(const arg_match& a, const arg_match& b);
 
+bool takes_as_many(const il_routine_type_supplement& function, const arg_operand_list& arguments) {
+  const il_param_type* param = function.param_types;
+  const arg_operand* entry = arguments.first;
+  for (; entry && param && !param->is_pack; entry = entry->next) param = param->next;
+  if (!param) return !entry || function.has_ellipsis;
+  if (param->has_default_arg) trace_overload("determine_function_viability: default arg match");
+  return param->has_default_arg || param->is_pack;
+}
+
 namespace {
 
 // Integer promotion, and float to double.
@@ -80,9 +89,9 @@ void match_object(const il_type* routine_type, il_type* object, arg_match& match
 // `type`: of the function that takes the arguments. The object's match is there already.
 bool arguments_fit(candidate_function& candidate, const il_type* type, const call_arguments& arguments) {
   const il_routine_type_supplement& prototype = *type->routine_supplement;
+  if (!takes_as_many(prototype, arguments.list)) return false;
   const il_param_type* param = prototype.param_types;
   for (const arg_operand* entry = arguments.list.first; entry; entry = entry->next) {
-    if (!param && !prototype.has_ellipsis) return false;
     arg_match& match = candidate.matches.emplace_back();
     if (traces_overloads())
       trace_overload(param ? "determine_function_viability: arg %s"
@@ -95,8 +104,7 @@ bool arguments_fit(candidate_function& candidate, const il_type* type, const cal
     candidate.is_tolerated |= match.level == ml_std_conversion && match.conversion.standard.is_tolerated;
     if (param) param = param->next;
   }
-  if (param && param->has_default_arg) trace_overload("determine_function_viability: default arg match");
-  return !param || param->has_default_arg;
+  return true;
 }
 
 bool needs_object(const il_routine& routine) {

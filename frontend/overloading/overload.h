@@ -39,6 +39,9 @@ struct candidate_function {
   symbol* conversion = nullptr;        // no function: what this one makes of the object is called
 };
 
+// Where there are too many or too few arguments, it doesn't matter what the parameters' classes are.
+bool takes_as_many(const il_routine_type_supplement& function, const arg_operand_list& arguments);
+
 void determine_arg_match_level(const operand& argument, il_type* param_type, arg_match& match, // `match` is a new one
                                conversion_occasion occasion = co_initialization);
 int compare_arg_matches(const arg_match& a, const arg_match& b); // 1: a is better, -1: b is, 0: neither

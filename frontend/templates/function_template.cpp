@@ -527,6 +527,7 @@ class call_deduction {
     occasion_ = arguments.occasion;
     if (too_many_ || !explicit_args_fit()) return false;
     const il_routine_type_supplement& pattern = *of_.pattern->routine_supplement;
+    if (!takes_as_many(pattern, arguments.list)) return false;
     const il_param_type* param = pattern.param_types;
     size_t pack_size = 0;
     for (const arg_operand* a = arguments.list.first; a; a = a->next) {

@@ -598,6 +598,10 @@ TEST(CPlusPlus, ReferencesBindToOperandsAsWritten) {
 // Sizes tell which function is meant.
 TEST(CPlusPlus, Overloads) {
   std::vector<Case> cases = {
+      // Where the count of arguments doesn't fit, nobody asks what the parameters' classes are.
+      {R"(template <class T> struct Bad { typename T::x m; Bad(int); };
+          struct A { A(int); A(Bad<int>, int); template <class T> A(Bad<int>, T); void f(int); void f(Bad<int>, int); };
+          void g(int); template <class T> void g(Bad<int>, T); void h() { A a(1); a.f(2); g(3); })", ""},
       {R"(char (&f(int))[1]; char (&f(long))[2]; char (&f(...))[3];
           typedef char t1[sizeof(f('a')) == 1 ? 1 : -1], t2[sizeof(f(1L)) == 2 ? 1 : -1], t3[sizeof(f("x")) == 3 ? 1 : -1];
           int x = sizeof(f(1u));
