@@ -310,7 +310,12 @@ meaning_of_declaration compare_with_member(symbol* member, const template_params
   if (!is_function_type(type) || is_template == params.empty()) return md_other;
   il_type* declared = is_template ? pattern_of_function_template(member) : member->routine->type;
   if (type_contains_error(declared)) return md_unknown;
-  if (is_template) return same_function_template(member, params, type, false) ? md_same : md_other;
+  if (is_template && !same_function_template(member, params, type, false)) return md_other;
+  if (is_template)                     // template <class T> int f(T); template <class T> int *f(T); template <int> int f(int);
+    return same_parameters(member->template_supplement->params, params) &&
+                   f_identical_types(skip_typerefs(declared)->return_type, type->return_type)
+               ? md_same
+               : md_unknown;
   const bool has_result = member->routine->special_kind == sfk_none || member->routine->special_kind == sfk_conversion;
   return function_with_params(member, type) &&
                  (!has_result || f_identical_types(skip_typerefs(declared)->return_type, type->return_type))

@@ -438,6 +438,11 @@ TEST(Templates, DeclarationsThatFitNoOther) {
           template <class T> struct A<T>::C { static int i; }; template <class T> int A<T>::C::i = 0;
           template <class T> template <class U> int A<T>::D<U>::i = 0; template <class T> int A<T>::B::i = 0;)",
        "2:897 3:779 4:745 5:70"},
+      // Member templates may differ in their results or parameters alone.
+      {R"(template <class X> struct A { template <class T> X f(T); template <class T> X *f(T); template <int> int g(); template <class> int g(); };
+          template <class X> template <class T> X A<X>::f(T) { return X(); } template <class X> template <class T> X *A<X>::f(T) { return 0; }
+          template <class X> template <int> int A<X>::g() { return 1; } template <class X> template <class> int A<X>::g() { return 2; }
+          template <class X> template <class U> X *A<X>::f(U) { return 0; })", "4:250"},
       // What "using" brings is specialised by its whole name.
       {R"(namespace N { template <class T> void f(T) { } template <class T> void g(T) { } } using N::f; using namespace N;
           template <> void f(int) { }
