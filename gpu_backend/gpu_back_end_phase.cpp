@@ -48,6 +48,8 @@ std::string withLineNumbers(std::string_view text) {
 int GpuBackEndPhase::assemble(std::string_view programText) {
   const std::unique_ptr<ILProgram> program = parseZorilProgram(std::string(programText));
   if (program->parseError) return !fail("Error reading the IL text: " + program->parseErrorMessage + ".\n");
+  if (const MDBlock* lost = program->findLostKernel())
+    return !fail("Error reading the IL text: there is no function " + lost->name + ".\n");
   const bool isOneOfMany = options->values.useDebugil && options->values.justKernel;  // the others stay
   if (options->madeTargetText && !isOneOfMany) dropLastBuild();
   if (!storeProgram(*program)) return 1;

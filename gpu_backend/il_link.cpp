@@ -55,6 +55,14 @@ void linkEntry(DataEntry& entry) {
 
 }  // namespace
 
+const MDBlock* ILProgram::findLostKernel() const {
+  std::set<std::string_view> names;
+  for (const ILFunction* kernel : kernels) names.insert(kernel->name);
+  for (const MDBlock* block : metadataBlocks)
+    if (isKernelName(block->name) && !names.count(block->name)) return block;
+  return nullptr;
+}
+
 void linkProgram(ILProgram& program) {
   uint32_t line = 0;
   if (ILMain* main = program.main.get()) {

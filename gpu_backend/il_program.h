@@ -289,6 +289,7 @@ class ILProgram {
   std::string getKernelStr(uint32_t i) const;          // a program with this kernel alone
   KernelMetadata getKernelMetadata(uint32_t i) const;  // with that of the functions it calls
   KernelMetadata getFirstBlockMetadata() const;
+  const MDBlock* findLostKernel() const;  // metadata of a kernel that damaged text has no function for; null: none
   std::string getProgramText() const;  // the code, without metadata, debug and data blocks
   std::set<uint32_t> reachableFunctions(const ILFunction* from) const;  // numbers, its own included
   // Those of the outlined macros that the function and its callees call. Kernels' bodies are such macros.

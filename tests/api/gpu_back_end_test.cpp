@@ -4,6 +4,7 @@
 #include <cstring>
 #include <fstream>
 #include <iterator>
+#include <regex>
 #include <sstream>
 
 #include "api/fixture.h"
@@ -84,6 +85,8 @@ TEST(GpuBackEnd, FailuresNameTheKernel) {
        "Error in compiling IL file for add.\n",
        ""},
       {"il_cs_2_0\nret\nendmain \n", "Error reading the IL text: syntax error.\n", ""},
+      {std::regex_replace(program("ret"), std::regex("func 1024 ;__Open"), "func 1024 ;__0pen"),
+       "Error reading the IL text: there is no function __OpenCL_add_kernel.\n", ""},
       {program("mov r0, r1", ";warning:W1:low\n;error:E006:bad  type\n"), "W1:lowE006:bad type\n", ""},
       {program("mov r0, r1", ";warning:W1:low\n"), "W1:low\n", "-Werror"},
   };
