@@ -1,5 +1,7 @@
 // The rules of binary operators. Each reads both values, asks for the common type and builds the operation; a vector
 // beside a scalar widens it.
+#include <unordered_set>
+
 #include "frontend/classes/object.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/build_operator.h"
@@ -377,14 +379,16 @@ static bool prep_assigned_value(operand& op, il_type* type) {
 }
 
 // Such a class has no assignment, as a reference can't be made to refer to another object. Plain data has none.
-static bool has_reference_member(const il_type* class_type) {
-  if (!class_type->symbol || !class_type->symbol->class_supplement->is_no_pod) return false;
+// A class may contain another along many ways, so each is searched once.
+static bool has_reference_member(const il_type* class_type, std::unordered_set<const il_type*>& searched) {
+  if (!class_type->symbol || !class_type->symbol->class_supplement->is_no_pod || !searched.insert(class_type).second)
+    return false;
   for (const il_field* field = class_type->first_field; field; field = field->next) {
     const il_type* type = skip_typerefs(innermost_array_element_type(field->type));
-    if (is_reference_type(type) || (is_class_type(type) && has_reference_member(type))) return true;
+    if (is_reference_type(type) || (is_class_type(type) && has_reference_member(type, searched))) return true;
   }
   for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
-    if (base->is_direct && has_reference_member(base->type)) return true;
+    if (base->is_direct && has_reference_member(base->type, searched)) return true;
   return false;
 }
 
@@ -393,7 +397,8 @@ static bool is_assigned_bit_by_bit(const il_type* object, const operand& from) {
   const il_type* class_type = skip_typerefs(object);
   const class_symbol_supplement* marks = class_type->symbol ? class_type->symbol->class_supplement : nullptr;
   const type_qualifier_set qualifiers = own_qualifiers(object) | (is_class_type(from.type) ? own_qualifiers(from.type) : 0);
-  return !(qualifiers & tq_volatile) && !has_reference_member(class_type) &&
+  std::unordered_set<const il_type*> searched;
+  return !(qualifiers & tq_volatile) && !has_reference_member(class_type, searched) &&
          !(marks && (marks->has_own_copy_assignment || marks->needs_copy_assignment));
 }
 

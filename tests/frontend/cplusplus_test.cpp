@@ -1417,6 +1417,8 @@ TEST(CPlusPlus, Nesting) {
           {"--opencl=0", "--c99", "--no_warnings"}},
          {"struct A { void f(unknown); };", "1:20", {"--opencl=0", "--c++"}},
          {"template<int n> struct P { P<n - 1> a, b; }; template<> struct P<0> { int i; }; P<28> p;",  // 2^28 ways to i
+          "", {"--opencl=0", "--c++"}},
+         {"template<int n> struct P : P<n - 1> { P<n - 1> a; }; template<> struct P<0> { int i; }; void f(P<28> &p) { p = p; }",
           "", {"--opencl=0", "--c++"}}});
 }
 
