@@ -355,8 +355,7 @@ void forget_member_pointers(il_type* type) {
     return derived.derivation_kind != dk_ptr_to_member || is_marked_as_needed(derived.type);
   });
   for (const il_based_type_list_member* derived = type->based_types; derived; derived = derived->next)
-    if (derived->derivation_kind != dk_qualified_array && !is_marked_as_needed(derived->type))
-      forget_member_pointers(derived->type);             // the others are in lists
+    if (derived->derivation_kind != dk_qualified_array) forget_member_pointers(derived->type);
 }
 
 // typedef A<&f>::type unused; in a function: the typedef stays, and f may go. So may A, and its bases, whose members
@@ -416,7 +415,10 @@ void remove_unneeded_entities(il_scope* file_scope) {
     for (il_routine* routine = scope->routines; routine; routine = routine->next) forget_unneeded_copies(routine);
     keep_needed(scope->variables, "variable", iek_variable, [](il_variable*) {});
     keep_needed(scope->routines, "routine", iek_routine, undefine_routine);
-    keep_needed(scope->types, "type", iek_type, forget_surroundings);
+    keep_needed(scope->types, "type", iek_type, [](il_type* type) {
+      forget_surroundings(type);
+      if (is_cplusplus()) forget_member_pointers(type);
+    });
     if (scope->kind == sck_class && is_cplusplus())        // local ones are in no list that is visited
       forget_unneeded_friends(scope->assoc_type);
     for (il_type* type = scope->types; type && is_cplusplus(); type = type->next)

@@ -349,6 +349,10 @@ TEST(CPlusPlus, WhatNobodyUses) {
       {R"(template <class T> struct A { typedef T t; enum E { a }; struct B { typedef E *u; }; };
           template <class T> void f(T) { typedef typename A<T>::t t; } void g() { f(1); typedef A<char>::E e; typedef A<char>::B b; })", "",
        {"--no_code_gen"}},
+      // Types stay for others, without the pointers to members that are made of them.
+      {R"(template <class I> struct R { I a; typedef I R::*bool_; operator bool_() const { return &R::a; } };
+          const char *kept(const char *p) { return p; } struct S { typedef int i; typedef R<const i *> r; };
+          enum { e = sizeof(R<const char *>) + sizeof(S::r) }; void f() { typedef const S::i *t; t p = 0; })", "3:180w", {"--no_code_gen"}},
       {"struct B { int f(...); }; template <class T> struct D : T { using T::f; }; void g() { typedef D<B> t; enum { e = sizeof(t) }; }",
        "", {"--no_code_gen"}},
   };
