@@ -130,6 +130,8 @@ struct symbol {
   bool type_may_differ : 1, value_may_differ : 1; // among the instances of the template that declares it
   bool is_instantiated_elsewhere : 1; // "extern template int f<int>();"
   bool is_typedef_too : 1;           // "typedef struct S { } S;": no variable of this name can hide it
+  bool is_listed : 1;                // among the symbols of its header
+  bool is_inactive : 1;              // and there among those out of view
 
   // What the kind needs (set_symbol_kind), to the record's end.
   union {

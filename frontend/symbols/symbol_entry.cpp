@@ -83,14 +83,22 @@ void push_homonym(symbol*& list, symbol* s) {
   list = s;
 }
 
-bool remove_homonym(symbol*& list, symbol* s) {
-  for (symbol** link = &list; *link; link = &(*link)->next_homonym)
-    if (*link == s) {
-      *link = s->next_homonym;
-      s->next_homonym = nullptr;
-      return true;
-    }
-  return false;
+void enter_in_view(symbol*& place, symbol* s) {
+  push_homonym(place, s);
+  s->is_listed = true;
+  s->is_inactive = false;
+}
+
+void enter_out_of_view(symbol* s) {
+  push_homonym(s->header->inactive_symbols, s);
+  s->is_listed = s->is_inactive = true;
+}
+
+// Where the header lists the symbol. Members of many instances can have the same name, so only that list is searched.
+symbol** link_to_homonym(const symbol* s) {
+  symbol** link = s->is_inactive ? &s->header->inactive_symbols : &s->header->symbols;
+  while (*link != s) link = &(*link)->next_homonym;
+  return link;
 }
 
 bool is_parameter(const symbol* s) { return s->kind == sk_variable && s->variable && s->variable->param_type; }
@@ -206,12 +214,12 @@ void add_symbol_to_header_list(symbol* s, int32_t depth, bool quiet) {
     check_template_parameter(s, depth);
   if (depth < 0) {
     bool inactive = s->is_class_member || symbols.file_scope_symbols_are_on_inactive_list;
-    return push_homonym(inactive ? header.inactive_symbols : header.symbols, s);
+    return inactive ? enter_out_of_view(s) : enter_in_view(header.symbols, s);
   }
   scope_stack_entry& entry = scopes.stack[depth];
   if (entry.kind == sck_file && symbol_list_of(entry).is_completed) {
     report_redeclaration(header.inactive_symbols, entry.number, s, quiet);
-    return push_homonym(header.inactive_symbols, s);
+    return enter_out_of_view(s);
   }
 
   symbol* hidden_local = nullptr;
@@ -228,7 +236,7 @@ void add_symbol_to_header_list(symbol* s, int32_t depth, bool quiet) {
     remark_at(msg_decl_hides_entity, s->position, hidden_local);
   if (is_cplusplus() && is_tag(s))                       // the other symbol of this name hides the tag
     while (*place && (*place)->scope_number == entry.number) place = &(*place)->next_homonym;
-  push_homonym(*place, s);
+  enter_in_view(*place, s);
 }
 
 } // namespace
@@ -277,6 +285,7 @@ symbol* enter_copy_of_symbol(const symbol* s, int32_t depth, bool quiet) {
   symbol* copy = alloc_symbol(sk_undefined, s->header, s->position);
   *copy = *s;
   copy->next_homonym = nullptr;
+  copy->is_listed = false;
   copy->next_in_hash_entry = nullptr;
   link_symbol_into_scope(copy, depth, quiet);
   return copy;
@@ -385,13 +394,13 @@ symbol* add_to_overload_set(symbol* added, symbol* existing) {
     set->parent_class = existing->parent_class;
 
     // The set takes the place of its first member in every list.
-    for (symbol** list : {&existing->header->symbols, &existing->header->inactive_symbols})
-      for (symbol** link = list; *link; link = &(*link)->next_homonym)
-        if (*link == first) {
-          set->next_homonym = first->next_homonym;
-          *link = set;
-          break;
-        }
+    if (first->is_listed) {
+      set->next_homonym = first->next_homonym;
+      *link_to_homonym(first) = set;
+    }
+    set->is_listed = first->is_listed;
+    set->is_inactive = first->is_inactive;
+    first->is_listed = false;
     set->next_in_scope = first->next_in_scope;
     set->previous_in_scope = first->previous_in_scope;
     scope_symbol_list* list = nullptr;
@@ -475,13 +484,15 @@ symbol* find_label_symbol(const symbol_header* header) {
 
 void add_symbol_to_inactive_list(symbol* s) {
   if (trace.debug_level >= 4) db_symbol(s, "add_symbol_to_inactive_list: ", 2);
-  push_homonym(s->header->inactive_symbols, s);
+  enter_out_of_view(s);
 }
 
 void unlink_symbol_from_symbol_table(symbol* s) {
   traced t(5, "unlink_symbol_from_symbol_table");
-  if (s->is_error || s->kind == sk_extern_variable || s->kind == sk_extern_routine) return;
-  if (!remove_homonym(s->header->symbols, s)) remove_homonym(s->header->inactive_symbols, s);
+  if (!s->is_listed) return;
+  *link_to_homonym(s) = s->next_homonym;
+  s->next_homonym = nullptr;
+  s->is_listed = false;
 }
 
 void remove_from_scope_list(symbol* s) {

@@ -498,6 +498,7 @@ static void add_with_arguments(symbol* set, const symbol* function, template_arg
   symbol* copy = alloc_symbol(sk_function_template, function->header, function->position);
   *copy = *function;
   copy->next_homonym = copy->next_in_hash_entry = copy->previous_in_scope = nullptr;
+  copy->is_listed = false;
   copy->explicit_args = args;
   copy->has_explicit_args = true;
   copy->is_overload_member = true;
