@@ -188,13 +188,13 @@ class header_scanner {
     if (param.is_pack) error_here(msg_default_for_param_pack);
     get_token();
     token_cache tokens{};
+    param.own->is_invisible = true;      // class T = T: another T
     cache_template_argument(tokens);
     terminate_token_cache(tokens);
-    if (param.is_pack) return discard_token_cache(tokens);
-    param.has_default = true;
-    param.default_arg = tokens;
-    param.own->is_invisible = true;      // class T = T: another T
-    if (checks_definitions_at(param.name.position)) check_default_template_argument(param);
+    param.has_default = !param.is_pack;
+    if (param.has_default) param.default_arg = tokens;
+    else discard_token_cache(tokens);
+    if (param.has_default && checks_definitions_at(param.name.position)) check_default_template_argument(param);
     param.own->is_invisible = false;
   }
 

@@ -392,11 +392,12 @@ TEST(RefusedClasses, EachLine) {
           struct X { union { union { int X; }; }; }; struct Y { struct { int Y; } y; };
           namespace P { } template<class X> struct R; void g() { int P(); extern int R; { int P; } }
           template<class X = X> struct U { }; typedef int V; template<class V = V, int W = V(3)> struct Z { int a[W]; }; Z<> z; int *p = z.a;
+          template<class X> struct J { enum { one = 1 }; }; template<class X, int J = J<X>::one> struct I { int a[J]; }; I<int> i; int *q = i.a;
           namespace { struct K { static int i __attribute__((weak)); void f() __attribute__((weak)); }; } struct L { static int i __attribute__((weak)); };
           void h() { struct K { void f() __attribute__((weak)) { } }; }
           template<class X> struct O { O(); using X::O; }; template<class X> struct Q { using X::Q; };
           void *operator new(unsigned = 1);)",
-       "1:269 2:269 3:444 4:283 5:150 5:150 7:1410 7:1410 8:1410 9:283 10:350", {"--no_warnings"}},
+       "1:269 2:269 3:444 4:283 5:150 5:150 8:1410 8:1410 9:1410 10:283 11:350", {"--no_warnings"}},
   });
 }
 
