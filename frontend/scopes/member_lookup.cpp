@@ -134,6 +134,13 @@ void merge(const il_type* class_type, progenitor_list& all, progenitor_list&& mo
   }
 }
 
+// Else nobody follows the ways to its bases, of which there can be very many.
+bool is_in_a_base(const il_type* class_type, const symbol_header* name, const lookup_state& state) {
+  const il_base_class* base = class_type->class_supplement->base_classes;      // all of them, each once
+  while (base && !declared_member(base->type, name, state)) base = base->next;
+  return base;
+}
+
 // `knows_all`: else without bases that depend on a template's parameters, and without those of a class around this one.
 progenitor_list find_progenitor(const il_type* class_type, const symbol_header* name, const lookup_state& state,
                                 bool knows_all = true) {
@@ -145,7 +152,8 @@ progenitor_list find_progenitor(const il_type* class_type, const symbol_header* 
     progenitor_list found;
     if (symbol* s = declared_member(base->type, name, state))
       found.push_back({s, {}, s == base->type->symbol ? ak_public : get_symbol_access(s)});
-    else found = find_progenitor(base->type, name, state, knows_all || !is_member_at_any_depth(class_type, base->type));
+    else if (is_in_a_base(base->type, name, state))
+      found = find_progenitor(base->type, name, state, knows_all || !is_member_at_any_depth(class_type, base->type));
     for (progenitor& p : found) {
       p.path.insert(p.path.begin(), base);
       p.access = combine_access(p.access, access_of_step(nullptr, base));

@@ -1423,7 +1423,9 @@ TEST(CPlusPlus, Nesting) {
          {"template<int n> struct P { P<n - 1> a, b; }; template<> struct P<0> { int i; }; P<28> p;",  // 2^28 ways to i
           "", {"--opencl=0", "--c++"}},
          {"template<int n> struct P : P<n - 1> { P<n - 1> a; }; template<> struct P<0> { int i; }; void f(P<28> &p) { p = p; }",
-          "", {"--opencl=0", "--c++"}}});
+          "", {"--opencl=0", "--c++"}},
+         {R"(template<int n> struct P : virtual P<n - 1>, virtual P<n - 2> { }; template<> struct P<0> { }; template<> struct P<1> { };
+             int f(P<45> p) { return p.x; })", "2:135", {"--opencl=0", "--c++"}}});
 }
 
 } // namespace
