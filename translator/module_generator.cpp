@@ -37,9 +37,11 @@ std::string dataLayoutFor() {
            std::to_string(type.alignment * bits);
   };
   const std::string pointer = std::to_string(target.pointer.size * bits);
+  const bool is_long_wide = target.long_type.size * bits == 64;          // not in C on processors of 32 bits
+  const size_and_alignment& int64 = is_long_wide ? target.long_type : target.long_long_type;
   std::string layout = "e-p:" + pointer + ":" + pointer + ":" + std::to_string(target.pointer.alignment * bits);
   layout += entry("i1", {1, 1}) + entry("i8", {1, 1}) + entry("i16", target.short_type) +
-            entry("i32", target.int_type) + entry("i64", target.long_type) + entry("f32", target.float_type) +
+            entry("i32", target.int_type) + entry("i64", int64) + entry("f32", target.float_type) +
             entry("f64", target.double_type);
   layout +=
       "-v16:16:16-v24:32:32-v32:32:32-v48:64:64-v64:64:64-v96:128:128-v128:128:128-v192:256:256-v256:256:256"

@@ -194,7 +194,8 @@ def differences(run, seed):
     path.write_text(program.text())
     tests = program.constants + program.values
     messages = []
-    expected = numbers(program, tests, "-m64")
+    is_narrow = pathlib.Path(run.split()[-1]).read_bytes()[4] == 1       # an ELF program of 32 bits
+    expected = numbers(program, tests, "-m32" if is_narrow else "-m64")
     for level in ("-O0", "-O3"):
         done = limited.run([*run.split(), "-k", "test", "-o", f"{OPTIONS} {level}", str(path), f"i32[{len(tests)}]:0"])
         found = re.findall(r"i32\[\]:(.*)", done.stdout)
