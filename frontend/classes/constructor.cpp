@@ -134,7 +134,8 @@ class constructor_initializer {
     for (part& p : parts_) {
       if (p.is_nested && !p.is_written) continue;
       if (p.kind == ci_virtual_base && class_type_->is_abstract && !p.is_written) continue;  // a derived class makes it
-      const bool is_left_out = !copied && !p.is_written, has_no_value = is_left_out && (!constructed_class(p.type) || lacks_constructor(p.type));
+      const bool is_left_out = !copied && !p.is_written,
+                 has_no_value = is_left_out && (!constructed_class(p.type) || lacks_constructor(p.type));
       if (copied) copy(p, copied);
       else if (is_left_out && constructed_class(p.type)) construct(p);
       if (has_no_value && p.kind == ci_field) check_missing(*p.field, is_reported);

@@ -105,7 +105,8 @@ class operator_check {
     const il_param_type* last = routine_.param_types;
     while (last->next) last = last->next;
     const il_type* mark = skip_typerefs(last->type);
-    if (mark->kind != tk_error && mark->kind != tk_template_param && (mark->kind != tk_integer || mark->is_enum || mark->integer_kind != ik_int))
+    if (mark->kind != tk_error && mark->kind != tk_template_param &&
+        (mark->kind != tk_integer || mark->is_enum || mark->integer_kind != ik_int))
       fail(msg_bad_extra_arg_for_postfix_operator, place_of(*last), text_.data());
   }
 

@@ -667,7 +667,8 @@ class enum_scanner {
     if (takes_wide_values())
       for (integer_kind k : kWide)
         if (kind == ik_none && (k < ik_long_long || has_long_long_kinds()) && all_fit(k)) kind = k;
-    if (kind == ik_none && takes_wide_values()) diag_at(strict_error_or(sev_warning), msg_insufficient_enum_range, type_->symbol->position);
+    if (kind == ik_none && takes_wide_values())
+      diag_at(strict_error_or(sev_warning), msg_insufficient_enum_range, type_->symbol->position);
     if (kind == ik_none) kind = ik_int;
     // Wide constants keep the signed type; the enumeration itself is unsigned when no value is negative.
     il_type* wide = nullptr;

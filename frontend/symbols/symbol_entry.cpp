@@ -119,8 +119,9 @@ bool is_tag(const symbol* s) {
 // int stat(struct stat *);
 bool is_hidden_tag(const symbol& tag, const symbol& other) {
   const symbol* hiding = meant_by(&other);
-  return is_tag(&tag) && !meant_by(&tag)->is_typedef_too && !(hiding && (is_type_name_kind(hiding->kind) || hiding->kind == sk_class_template ||
-                                      hiding->kind == sk_namespace));
+  if (hiding && (is_type_name_kind(hiding->kind) || hiding->kind == sk_class_template || hiding->kind == sk_namespace))
+    return false;
+  return is_tag(&tag) && !meant_by(&tag)->is_typedef_too;
 }
 
 // Can a second symbol of this name and name space stand in the scope?
