@@ -712,8 +712,8 @@ bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
   {
     local_packing packing(effective_pack_alignment());
     member_scanner(in).scan_members();
+    process_curr_token_pragmas();
   }
-  process_curr_token_pragmas();
   state.positions.specifiers.end = lex.curr_token_end_position;
   --stop_count(tok_rbrace);
   pop_stop_token_set();
