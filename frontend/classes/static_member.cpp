@@ -168,6 +168,7 @@ void define_static_data_member(decl_parse_state& state, locator& name) {
   variable->type = composite_type(state.declared_type, variable->type);
   record_symbol_declaration(su_definition, s, name.position);
   record_decl_positions(variable, state.positions);
+  attach_decl_attributes(state);
   const bool is_constructed = constructed_class(variable->type), in_parentheses = lex.curr_token == tok_lparen;
   if (!is_constructed && !has_value) return check_for_missing_initializer(s, variable->type);
   const int32_t depth = scopes.scope_depth;
