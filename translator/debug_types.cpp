@@ -173,10 +173,9 @@ llvm::DIType* T2lDebugInfo::debugVectorType(const il_type* type) {
 llvm::DIType* T2lDebugInfo::debugEnumeration(const il_type* type) {
   const Place place = placeOf(type->decl_position);
   llvm::SmallVector<llvm::Metadata*, 16> enumerators;
-  if (!type->is_scoped_enum)
-    for (const il_constant* c = type->enumerators; c; c = c->next)
-      enumerators.push_back(
-          builder.createEnumerator(c->name ? c->name : "", c->integer_value, !is_signed_integer_constant(c)));
+  for (const il_constant* c = type->enumerators; c; c = c->next)
+    enumerators.push_back(
+        builder.createEnumerator(c->name ? c->name : "", c->integer_value, !is_signed_integer_constant(c)));
   return builder.createEnumerationType(homeOf(type, place.file), sourceNameOf(*type), place.file, place.line,
                                        bitsOf(type), alignmentBitsOf(type), builder.getOrCreateArray(enumerators),
                                        nullptr);
