@@ -126,6 +126,7 @@ struct settings {
   bool long_lifetime_temps = false;
   bool far_data_pointers = false;
   bool far_code_pointers = false;
+  bool default_nocommon_tentative_definitions = false;
   bool wchar_t_keyword = true;
   bool alternative_tokens = false;
   bool inlining = true;
