@@ -355,6 +355,7 @@ template <class A> void keep_object(A& a, template_symbol_supplement& t) {
   keep(a, t.is_stand_in);
   keep(a, t.stand_in_position);
   keep(a, t.is_variadic);
+  keep(a, t.is_specialized);
   std::unordered_set<template_instance*> instances;
   for (auto& [hash, instance] : t.instances) instances.insert(instance);
   keep_listed(a, instances);
