@@ -108,7 +108,6 @@ std::vector<const il_type*> associated_classes(const arg_operand_list& arguments
 
 void add_associated_functions(const symbol_header* name, const arg_operand_list& arguments,
                               std::vector<symbol*>& found) {
-  if (!opt.arg_dep_lookup) return;
   const associated_namespaces spaces = namespaces_of(arguments);
   const lookup_state every_friend(lo_invisible);         // also those that only their class declares
   for (const il_namespace* space : spaces.all()) {
