@@ -20,6 +20,7 @@ struct waiting_function {
   source_position position;            // of its name
   declarator_params params;            // for the body; they are in no open scope
   token_cache body;                    // from "{" to "}"; empty: it isn't defined here
+  uint8_t pack_alignment = 0;          // #pragma pack of the place where it stands
 };
 
 struct waiting_default_argument {

@@ -19,6 +19,7 @@ struct kept_body {
   source_position name_position;
   std::vector<kept_parameter> parameters;
   text_place place = in_class;
+  uint8_t pack_alignment = 0;          // #pragma pack of the place where it stands
   std::vector<template_params> headers;                  // of the class templates, outside
   std::vector<diag_state::said> said;
 };
