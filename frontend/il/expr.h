@@ -115,7 +115,6 @@ struct il_expr_node {
     struct {                         // enk_operation
       expr_operator_kind op;
       uint8_t operation_class;       // a type_kind or kMixedOperationClass: operation_result_kind
-      bool is_cplusplus_operation : 1; // its value is the object that the first operand designates
       bool is_implicit : 1;          // inserted by the front end, not written
       bool is_reinterpret_cast : 1;  // written so; also marks the cast that SPIR mode inserts
       bool is_virtual_call : 1;

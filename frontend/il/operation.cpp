@@ -45,8 +45,6 @@ void init_operation_node(il_expr_node* node, expr_operator_kind op, il_type* typ
   node->op = op;
   node->is_lvalue = is_lvalue;
   node->operands = operands;
-  node->is_cplusplus_operation =
-      il.new_entries_are_lowered && is_lvalue && (op == eok_comma || op == eok_assign || op == eok_question);
   if (op == eok_comma) mark_expr_value_discarded(operands);
   if (was_discarded) mark_expr_value_discarded(node);
   node->operation_class = operation_result_kind(node);
@@ -172,7 +170,6 @@ il_expr_node* make_field_selection_through_anonymous_unions(il_expr_node* object
 il_expr_node* make_vector_projection_operation(il_expr_node* vector, il_type* type, const char* selector) {
   vector->next = nullptr;
   il_expr_node* node = make_lvalue_operation(eok_vector_proj, type, vector);
-  node->is_cplusplus_operation = true;
   node->vector_selector = copy_string_to_il(true, selector);
   return node;
 }

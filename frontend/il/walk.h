@@ -32,8 +32,6 @@ struct expr_walk_control {
 
   bool walk_constants = false;         // enter the constants of nodes, initialisations and case labels
   bool walk_constant_source_exprs = false;   // a folded constant: the expression that it came from instead
-  bool lvalue_base_only = false;       // only operands that designate the same object: `a` of `a[i].x`
-  bool class_rvalue_as_lvalue = false; // there, treat values of class type like objects
 
   std::vector<il_expr_node*> spine;    // the walk's own: operations whose first operand is being visited
 };

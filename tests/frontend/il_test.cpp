@@ -338,13 +338,6 @@ TEST_F(FrontEnd, WalksVisitEveryNodeOnce) {
   walk_expr_tree(product, control);
   EXPECT_EQ(order, "*+x;1;;[]array-decaya;;x;;;");
 
-  order.clear();                         // the object that &a[x] designates
-  control.lvalue_base_only = true;
-  control.post_expr_callback = nullptr;
-  element->next = nullptr;
-  walk_expr_tree(make_operation(eok_address_of, make_pointer_type(x->type), element), control);
-  EXPECT_EQ(order, "&[]array-decaya");
-
   // A long sum needs no stack; a callback can end the walk or keep it out of an operand.
   il_expr_node* long_sum = value();
   for (int i = 0; i < 200000; ++i) long_sum = make_operation(eok_add, x->type, pair(long_sum, value()));
