@@ -54,7 +54,7 @@ ADD(combineInstructions, createInstructionCombiningPass())
 ADD(findCommonValues, createEarlyCSEPass(/*UseMemorySSA=*/true))
 ADD(rotateLoops, createLoopRotatePass())
 ADD(moveOutOfLoops, createLICMPass())
-ADD(unswitchLoops, createLoopUnswitchPass(/*OptimizeForSize=*/r.level < 3))
+ADD(unswitchLoops, createLoopUnswitchPass(/*OptimizeForSize=*/true))  // no copies: GPUs run them one after the other
 ADD(splitLocalArrays, createScalarReplArrayElemPass(r.options->targetFamilyId < 3 ? 4 : 8,
                                                     r.options->arrayElemReplThreshold))
 ADD(combineMemory, createMemCombinePass(r.options->memCombineMaxVecGen, /*minAlignment=*/4))
@@ -243,6 +243,7 @@ const Step kPipeline[] = {
     // For the code generator
     {add<createZORRestoreDivisionsPass>,           1, 5, Gpu, dividesExactly},
     {add<createZORReciprocalsPass>,                1, 5, Any, always},
+    {add<createZORLivenessPrinterPass>,            1, 5, Any, printsLiveness},
     {add<createZORKernelPerfHintPass>,             1, 5, Gpu, always},
     {add<createZORLivenessPrinterPass>,            0, 5, Any, printsLiveness},
 };

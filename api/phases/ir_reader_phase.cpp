@@ -15,12 +15,14 @@ llvm::Module* IrReaderPhase::loadBitcode(std::string_view text) {
     log += "loadBitcode failed";
     return nullptr;
   }
-  bool isBroken = false;
+  bool isSpir = false;
   runOnForeignModule([&] {
     llvm::raw_string_ostream messages(log);
-    isBroken = llvm::verifyModule(*module, &messages);
+    llvm::verifyModule(*module, &messages);
+    messages.flush();
+    isSpir = verifySpir();
   });
-  return isBroken || verifySpir() ? module : nullptr;
+  return isSpir ? module : nullptr;
 }
 
 // A module with 32-bit pointers stays one: compiles from it choose the 32-bit form of the binary's target.

@@ -82,6 +82,8 @@ TEST(Spir, BrokenModulesAreExplained) {
       {"-verify-lwspir", layout + "!spir.compiler.options = !{!0}\n!0 = !{!\"-cl-std=CL1.2\"}\n",
        "-cl-std should not exist in the compiler options metadata, SPIR spec 2.9 footnote.\n!\"-cl-std=CL1.2\"\n"},
       {"-verify-lwspir", layout + "!spir.other = !{}\n", "Found an invalid named metadata node.\nspir.other\n"},
+      {"-verify-hwspir", layout + "define spir_func void @_Z1av() {\n %x = add i128 %x, 1\n ret void\n}\n",
+       "Only PHI nodes may reference their own value!\n"},
   };
   Compiler compiler;
   for (const auto& c : cases) {
@@ -91,6 +93,9 @@ TEST(Spir, BrokenModulesAreExplained) {
               c.log.empty() ? VTC_SUCCESS : VTC_FRONTEND_FAILURE)
         << c.module;
     EXPECT_EQ(compiler.log().substr(0, c.log.size()), c.log);
+    EXPECT_EQ(vtcCompile(compiler, binary, c.options, VTC_TYPE_SPIR_TEXT, VTC_TYPE_SPIR_BINARY, nullptr),
+              c.log.empty() ? VTC_SUCCESS : VTC_INVALID_SPIR)
+        << c.module;
   }
 }
 
