@@ -296,11 +296,15 @@ class base_scanner {
     return &(*link)->next;
   }
 
-  // An object that is part of this one has a pointer to the virtual base already.
-  static void set_pointer_holder(il_base_class* base, il_base_class* near) {
+  // An object that is part of this one has a pointer to the virtual base already, and so to those that this one brought.
+  void set_pointer_holder(il_base_class* base, il_base_class* near) {
     const il_base_class* first = near->derivations->path->base_class;
     il_base_class* holder = first->is_virtual ? first->vbase_pointer_holder : near;
-    if (holder && !holder->vbase_pointer_holder) base->vbase_pointer_holder = holder;
+    if (!holder || holder->vbase_pointer_holder) return;
+    base->vbase_pointer_holder = holder;
+    for (il_base_class* b = class_->class_supplement->base_classes; b; b = b->next)
+      if (b != base && b->is_virtual && !b->vbase_pointer_holder && b->derivations->path->base_class == base)
+        set_pointer_holder(b, base);
   }
 
   // The class goes on with the table of virtual functions of its first base.
