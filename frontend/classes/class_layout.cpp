@@ -354,7 +354,7 @@ uint32_t field_alignment(il_field* field, const il_type* class_type, bool for_al
   bool is_packed = field->is_packed || class_type->is_packed;
   if (for_alignof && is_packed && opt.gnu_version < 30400) return 1;
   if (is_packed) alignment = 1;
-  else if (field->declared_alignment && field->declared_alignment < natural)
+  else if (field->declared_alignment && field->declared_alignment < natural && !for_alignof)
     warning_at(msg_alignment_reduction_ignored, field->symbol ? field->symbol->position : error_position);
   alignment = std::max<uint32_t>(alignment, field->declared_alignment);
   if (!class_type->pack_alignment || class_type->pack_alignment >= alignment) return alignment;
