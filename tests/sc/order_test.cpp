@@ -165,6 +165,8 @@ TEST(Order, WavesWorkWhileOthersWait) {
   program.vectorAluCycles = 1000, program.stallCycles = 320;
   EXPECT_EQ(1.1 * 1320, program.CostAtWaves(&shader.compiler, 1, 0, 0));
   EXPECT_EQ(1000, program.CostAtWaves(&shader.compiler, 4, 0, 0));
-  program.stallCycles = 32000;
+  program.vectorMemCycles = program.ldsCycles = program.exportCycles = 900, program.stallCycles = 0;
+  EXPECT_EQ(1850, program.CostAtWaves(&shader.compiler, 2, 0, 0));  // half of all, for each is busy
+  program.vectorMemCycles = program.ldsCycles = program.exportCycles = 0, program.stallCycles = 32000;
   EXPECT_GT(program.CostAtWaves(&shader.compiler, 4, 0, 0), 2 * program.CostAtWaves(&shader.compiler, 10, 0, 0));
 }
