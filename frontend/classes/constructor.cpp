@@ -186,7 +186,9 @@ class constructor_initializer {
       p.init->expr = make_node_from_operand(op);
       p.init->destructor = destructor_of(p.type);
     }
-    if (p.init) leave_end_to_whole(p.init);
+    if (!p.init) return;
+    leave_end_to_whole(p.init);
+    wrap_up_initializer(p.init);         // default arguments end here
   }
 
   void scan_initializer() {
