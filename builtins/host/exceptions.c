@@ -295,7 +295,8 @@ static int handlerOf(const Caught* handlers, Exception* exception) {
 
 // --- The way down ---
 
-static void destroyObjects(State* state, Entry* function, u16 last) {
+static void destroyObjects(State* state, Entry* function, u16 last, Exception* exception) {
+  const u8 flight = exception->isInFlight;
   const Region* regions = function->function.regions;
   void** objects = function->function.objects;
   Entry guard = {function, ALLOWED, {.allowed = 0}};     // no second exception leaves a destructor
@@ -315,28 +316,28 @@ static void destroyObjects(State* state, Entry* function, u16 last) {
     } else {
       region->destroy(objects ? objects[region->handle] : 0, region->flags & IS_BASE ? 0 : 2);
     }
+    exception->isInFlight = flight;    // a destructor may have thrown it again, and caught it
   }
 }
 
 static _Noreturn void unwind(State* state, Exception* exception) {
   Entry* to = state->top;
-  int handler = 0;
   for (; to; to = to->next) {
-    if (to->kind == TRY && (handler = handlerOf(to->try.handlers, exception))) break;
+    if (to->kind == TRY && handlerOf(to->try.handlers, exception)) break;
     if (to->kind == ALLOWED && !handlerOf(to->allowed, exception))
       end(state, "Exception that isn't allowed here: ", exception);
   }
   if (!to) end(state, "Uncaught exception: ", exception);
   for (Entry* entry = state->top; entry != to; entry = entry->next)
     if (entry->kind == FUNCTION) {
-      destroyObjects(state, entry, 0xFFFF);
+      destroyObjects(state, entry, 0xFFFF, exception);
       state->region = entry->function.callersRegion;
     }
   Entry* function = to;
   while (function && function->kind != FUNCTION) function = function->next;
-  if (state->region != to->try.region) destroyObjects(state, function, to->try.region);
+  if (state->region != to->try.region) destroyObjects(state, function, to->try.region, exception);
   state->top = to->next;
-  state->handler = handler;
+  state->handler = handlerOf(to->try.handlers, exception);
   state->caught = exception->caught;
   longjmp(to->try.place, 1);
 }

@@ -108,3 +108,20 @@ kernel void copies(global int *results) {
   try { try { throw 1; } catch (int) { try { throw e; } catch (int n) { r = n; } throw; } } catch (int n) { r = r * 10 + n; }
   results[2] = r;
 }
+
+// A destructor that an exception runs may throw the one in the handler again, and catch it: both go on as before. And
+// what is thrown may be an array, which is a pointer then.
+// RUN: %run -o "-x vuz++ -Wf,--exceptions -w" -k repeated %s i32[5]:0 | FileCheck %s --check-prefix=REPEATED
+// REPEATED: i32[]:1,2,3,3,5
+struct Again { int *n; Again(int *n) : n(n) {} ~Again() { try { throw; } catch (int x) { *n = x; } } };
+typedef int Row[3];
+void throws_row(Row &row) throw(Row) { throw row; }
+kernel void repeated(global int *results) {
+  int n = 0;
+  try { throw 1; } catch (int) {
+    try { Again a(&n); throw 2; } catch (int) { results[0] = n; try { throw; } catch (int x) { results[1] = x; } }
+  }
+  try { try { throw 3; } catch (int) { Again a(&n); throw; } } catch (int x) { results[2] = n; results[3] = x; }
+  Row row = {5, 6, 7};
+  try { throws_row(row); } catch (int *first) { results[4] = *first; }
+}
