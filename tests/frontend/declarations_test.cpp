@@ -37,6 +37,16 @@ TEST(Declarations, PlainC) {
       {"struct List { int n; char c[]; }; struct Outer { struct List head; int more; };\nint f(char *, ...);\n"
        "int f(s) char *s; { return 1; }\nint g(void) { return f(\"\", 1, 2); }\n"
        "typedef long long wide __attribute__((vector_size(16))); wide h(wide a) { return a == 1; }", "", {"--opencl=0"}},
+      {"struct S; int f(int n, ...) { __builtin_va_list l; __builtin_va_start(l, n);\n"
+       "__builtin_va_arg(l, void);\n"
+       "__builtin_va_arg(l, struct S); return 1; }", "2:932 3:932", {"--opencl=0"}},
+      // Flexible arrays take values in whole variables of the file alone.
+      {"struct S { int n; char t[]; }; struct S a = {2, \"ab\"};\nstruct S b[] = {{2, \"ab\"}, {1}};\n"
+       "struct T { struct S s; } c = {{2, {1, 2}}};\nint f(void) { struct S s = {2, \"ab\"}; return s.n; }", "2:1720w 2:1360 3:1360 4:1905",
+       {"--opencl=0"}},
+      {"#define SUM(a, b) \\\r\r\n  a + b\r\r\nint three = SUM(1, 2);", "", {"--opencl=0"}},
+      {"#pragma pack(push, 1)\nstruct S { char c;\n#pragma pack(push, 4)\nint i;\n#pragma pack(pop)\n};\n"
+       "struct T { char c; int i; }; char a[sizeof(struct T) == 5 ? 1 : -1];", "", {"--opencl=0"}},
       {"int a[2], *f(void) { return a; }\nint g(void), b;\nint h(void) { return 1; }", "1:65", {"--opencl=0"}},
       {"struct Key { unsigned long low : 5, : 0, all : 64; };\nstruct Key whole = {1, (unsigned long)&whole};\n"
        "struct Key part = {(unsigned long)&part};\nstruct Key braced = {{(unsigned long)&braced}};\n"
@@ -133,6 +143,7 @@ TEST(Declarations, AddressSpacesOfVariables) {
       {"static void f(void) {} void g(void) { f(); }", "1:2343w", {"--opencl=1.1"}},
       {"void f(void) { local int n; }", "1:1324"},
       {"kernel void k(void) { global int n; }", "1:1324"},
+      {"struct S; kernel void k(void) {\nlocal int a[];\nlocal struct S s; }", "2:70 3:70"},
       {"global local int n;", "1:1323 1:2325"},
       {"typedef global int g; local g *p(void);", "1:1323"},
       {"global int f(void);", "1:1358"},

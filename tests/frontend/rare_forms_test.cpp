@@ -259,4 +259,53 @@ TEST(RareForms, Values) {
   });
 }
 
+TEST(RareForms, MembersOfBases) {
+  check_programs({
+      {"2:301",
+       "struct A { template<class T> T f(T); }; struct B : A { using A::f; template<class T> T f(T, T); };\n"
+       "template<class T> T B::f(T a, T b) { return a; } struct C : A { }; template<class T> T C::f(T t) { return t; }"},
+      {"",
+       "struct A { template<class T> T f(T t) { return t; } }; struct L : A { }; struct R : A { }; struct B : L, R { }; "
+       "int f(B b) { return b.L::f<int>(3); }"},
+      // Whether A is a base, the instance says.
+      {"", "struct A { int f(); }; template<class T> struct B : T { using A::f; }; int f() { return B<A>().f(); }"},
+      {"",
+       "struct A { int i; }; template<class T> struct B : A { }; template<class T> struct C : B<T> { int f() { return A::i; } };",
+       "--strict"},
+      {"", "template<class T> T last(T); template<class T> bool f(T t) { return t.last < 0; }", "--strict"},
+      {"", "template<class T> struct B : T { int f() = 0; }; struct A { virtual int f() = 0; }; int i = sizeof(B<A>);"},
+      {"1:246 1:70", "struct A { void *operator new(__typeof__(sizeof 0)); }; struct B : A; B *b = new B;"},
+      {"", "template<class T> struct A { T A; };"},
+      {"", "class A { ~A(); }; A *copy(const A &a) { return new A(a); }"},
+  });
+}
+
+TEST(RareForms, HeadersOfTemplates) {
+  check_programs({
+      {"2:539",
+       "template<class T> void f() throw(T); template<class U> void f() throw(U) { }\n"
+       "template<class T> void g() throw(int); template<class T> void g() throw(char) { }", "--exceptions"},
+      {"", "template<template<class> class> int f() { return 1; } template<template<class, class> class> int f() { return 2; }"},
+      {"", "template<class T> bool f(T, T); template<class T, bool (*p)(T, T) = f> struct A { }; A<int> a;"},
+      {"", "template<template<class> class A> int f(typename A<int>::T t) { return t; }"},
+      {"",
+       "template<class T> struct A { template<class U> struct B { B(B<U> &, int); }; template<T t> T f(); };\n"
+       "template<class T> template<class U> A<T>::B<U>::B(B<U> &, int) { } "
+       "template<class T> template<T t> T A<T>::f() { return t; } int i = A<int>().f<5>();"},
+      {"",
+       "namespace N { struct A { }; void f(void (*)(A, int)); } template<class T> void g(N::A, T); void h() { f(g); }"},
+  });
+}
+
+TEST(RareForms, Functions) {
+  check_programs({
+      {"2:150 3:150",
+       "struct A { }; const A f(); const A f();\n"
+       "A f();\n"
+       "const int g(); int g();"},
+      {"", "typedef __typeof__(sizeof 0) N; void *operator new(N, void *p) { return p; } void *p = ::operator new(4);"},
+      {"1:397", "int f(int n) { struct A { int g(int i = n) { return i; } }; return A().g(); }"},
+  });
+}
+
 } // namespace

@@ -1,9 +1,9 @@
 // What old programs in C are full of, on the host and as C text.
-// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -O$l" %s i32[12]:0; done | FileCheck %s
+// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -O$l" %s i32[25]:0; done | FileCheck %s
 // RUN: %fe --no_warnings --opencl=0 --march=%host --c-text -o %t.c %s
-// RUN: $(dirname %s)/../frontend/c_text/run_text.sh %host 'void test(int *); int main() { int o[12], i; test(o); printf("i32[]:"); \
-// RUN:   for (i = 0; i < 12; ++i) printf("%d,", o[i]); }' %t.c | FileCheck %s
-// CHECK-COUNT-2: i32[]:-6,1,6,4,20,31,1,19,9,3,6,31
+// RUN: $(dirname %s)/../frontend/c_text/run_text.sh %host 'void test(int *); int main() { int o[25], i; test(o); printf("i32[]:"); \
+// RUN:   for (i = 0; i < 25; ++i) printf("%d,", o[i]); }' %t.c | FileCheck %s
+// CHECK-COUNT-2: i32[]:-6,1,6,4,20,31,1,19,9,3,6,31,200,2,24,7,0,7,8,3,4,12,5,46,31
 
 // Where a condition has a "continue", the loop goes on with the condition.
 static int rounds(int n) {
@@ -72,6 +72,29 @@ static int jumps(void) {
 
 extern const char mark __attribute__((weak));
 
+// Packed bit-fields may lie across two units.
+struct crossing { unsigned char head : 3; unsigned char body : 8 __attribute__((packed)); unsigned char tail : 5; };
+
+struct row { int length; struct { short id, cells[4]; } parts[3]; };
+
+// Second names: of a static inline function, of one for this file alone, of a variable without a value.
+static inline int next(int x) { return x + 1; }
+int following(int x) __attribute__((alias("next")));
+int before(int x) { return x - 1; }
+static int previous(int) __attribute__((alias("before")));
+int depth;
+extern int height __attribute__((alias("depth")));
+
+// Old definitions take promoted arguments, structures, and what a member of a transparent union can be made of.
+static int scaled(c, f) char c; float f; { return c * f; }
+struct box { double width; };
+static int doubled(b) struct box b; { return 2 * b.width; }
+typedef union { int *i; float *f; } any __attribute__((transparent_union));
+static int read(a) any a; { return *a.i; }
+
+struct pair { int low, high; };
+__attribute__((const, noinline)) struct pair around(int n) { struct pair p = {n - 1, n + 1}; return p; }
+
 void test(int *o) {
   struct { char level : 7; int rest : 25; } packed = {122};
   o[0] = packed.level;
@@ -87,4 +110,25 @@ void test(int *o) {
   o[9] = halved(6);
   o[10] = early(5);
   o[11] = jumps();
+  struct crossing across = {1, 200, 2};
+  o[12] = across.body;
+  o[13] = sizeof across;
+  int two = 2, called_once = 6;
+  o[14] = __builtin_offsetof(struct row, parts[two].cells[two - 2]) - 2;
+  o[16] = __imag__ ++called_once;
+  o[15] = called_once;
+  o[17] = following(6);
+  o[18] = previous(9);
+  depth = 3;
+  o[19] = height;
+  int (*by_pointer)() = scaled;
+  o[20] = by_pointer(2, 2.25);
+  struct box wide = {6.25};
+  by_pointer = doubled;
+  o[21] = by_pointer(wide);
+  o[22] = read(&o[13]) + 3;
+  struct pair p = around(5);
+  o[23] = 10 * p.low + p.high;
+  by_pointer = (int (*)())sum;
+  o[24] = by_pointer(2, 3, 2.5, 8, 3.0);
 }

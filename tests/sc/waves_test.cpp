@@ -91,7 +91,7 @@ TEST(Waves, ReductionsAndScans) {
                 expected[lane] = all;
                 all = any ? CombineBits(kind.type, kind.bits, operation, all, values[lane]) : values[lane] & mask;
                 if (inclusive) expected[lane] = all;
-                if (!any && scans && !inclusive) expected[lane] = results[lane];   // what changes nothing: of no interest
+                if (!any && scans && !inclusive && operation != 2) expected[lane] = results[lane];  // whatever changes nothing
                 any = true;
               }
               for (uint32_t lane = 0; lane < 64; ++lane) {

@@ -1,7 +1,7 @@
 // Assembly: on hosts with operands, on GPUs as text of the intermediate language.
-// RUN: %run -o '-w -Wf,--relax' %s i32[14]:0 i32:7 | FileCheck %s
-// RUN: %run -o '-w -Wf,--relax -O0' %s i32[14]:0 i32:7 | FileCheck %s
-// CHECK: i32[]:21,8,12,9,2,8,44,8,25,5,4,6,8,17
+// RUN: %run -o '-w -Wf,--relax' %s i32[15]:0 i32:7 | FileCheck %s
+// RUN: %run -o '-w -Wf,--relax -O0' %s i32[15]:0 i32:7 | FileCheck %s
+// CHECK: i32[]:21,8,12,9,2,8,44,8,25,5,4,6,8,17,9
 // RUN: %run -t gpus -o '-w -Wf,--relax -DTEXT' %s i32[1]:0 | FileCheck --check-prefix=TEXT %s
 // TEXT: i32[]:3
 // RUN: not %run -t deverel -o '-w -Wf,--relax -DTEXT -DOPERAND' %s i32[1]:0 2>&1 | FileCheck --check-prefix=OPERAND %s
@@ -54,6 +54,9 @@ kernel void k(global int* o, int x) {
   asm("incl %0" : "+rm"(changed));
   asm("addl %1, %0" : "=rm"(shared) : "ri"(2), "0"(shared));
   asm("addl %1, %0; incl %0" : "+r,m"(exchanged) : "r,r"(9));
+  int named;
+  asm("incl %0" : [name] "=r"(named) : "[name]"(8));
+  o[14] = named;
   o[10] = either;
   o[11] = changed;
   o[12] = shared;

@@ -73,3 +73,10 @@ struct Derived : N::Shape, Sharing { Derived() : N::Shape(1) {} };
 int shared() { Derived d; return d.s + d.r; }
 #endif
 #endif
+
+// RUN: %ir -g --opencl=0 --march=x86-64 --c++11 -DSCOPED %s | FileCheck %s --check-prefix SCOPED
+// SCOPED: !DIEnumerator(name: "high", value: 3
+#ifdef SCOPED
+enum class Level { low = 2, high };
+Level level = Level::high;
+#endif

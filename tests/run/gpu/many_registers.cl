@@ -78,3 +78,20 @@ kernel void product(global float* rows) {
     rows[2 * (y + i) + x / 8] = all;
   }
 }
+
+// Nothing can be spilled before a wave knows where its private memory lies, and that takes registers, too.
+// RUN: %run -t orbeck -k twice_full -g 64 -l 64 -o -w %s i32[1600]:3 i32[1024]:0 | sed 's/.*,//' | FileCheck --check-prefix FULL %s
+// FULL: 75
+#define EACH(X) X(0) X(1) X(2) X(3) X(4) X(5) X(6) X(7) X(8) X(9) X(10) X(11) X(12) X(13) X(14)
+#define LOAD(i) int16 row##i = p[i] + sum;
+#define MOST(i) sum = max(sum, row##i);
+#define LEAST(i) sum = min(sum, row##i);
+__attribute__((noinline)) int16 full(global int16 *p, int16 sum) {
+  EACH(LOAD) EACH(MOST) EACH(LEAST)
+  return sum;
+}
+kernel void twice_full(global int16 *in, global int16 *out) {
+  const int i = get_global_id(0);
+  const int16 own = in[i], once = full(in + i, own) + own;
+  out[i] = once + full(in + i, (int16)(get_local_id(0)));
+}
