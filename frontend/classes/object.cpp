@@ -260,8 +260,24 @@ void make_temporary_operand(il_type* type, il_dynamic_init* init, bool is_object
   set_operand_positions(op, start, end);
 }
 
+bool designate_part_of_temporary(operand& op) {
+  if (!is_part_of_temporary(op)) return false;
+  op.state = os_lvalue;
+  il_expr_node** whole = &op.expr;
+  for (; is_part_of_temporary(*whole); whole = &(*whole)->operands) (*whole)->is_lvalue = true;
+  if ((*whole)->is_lvalue) return true;
+  il_expr_node* field = (*whole)->next;
+  operand object;
+  make_operand_from_expr_with_lvalueness(*whole, object);
+  set_operand_positions(object, op.start_position, op.end_position);
+  materialize_class_rvalue(object);
+  *whole = make_node_from_operand(object);
+  (*whole)->next = field;
+  return true;
+}
+
 void materialize_class_rvalue(operand& op) {
-  if (op.kind == ok_error) return;
+  if (op.kind == ok_error || designate_part_of_temporary(op)) return;
   il_type* type = op.type;
   il_dynamic_init* init = take_temporary(op);
   make_temporary_operand(type, init, true, op);

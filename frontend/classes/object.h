@@ -43,6 +43,7 @@ bool refuse_abstract_class(message_id m, il_type* type, const source_position& a
 // A new object, which lives as long as the expression. `is_object`: it is to have an address.
 void make_temporary_operand(il_type* type, il_dynamic_init* init, bool is_object, operand& op);
 void materialize_class_rvalue(operand& op);              // an object without an address gets one
+bool designate_part_of_temporary(operand& op);           // f().a.b: the part itself, when the whole becomes an object
 void extend_temporary(operand& op);                      // that a variable's reference is bound to: it lives as long
 
 // `S s = 1;` makes s itself. All the same S must have a constructor that could copy the temporary of which nothing is

@@ -15,6 +15,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
+#include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/operands/check.h"
@@ -254,11 +255,14 @@ void scan_statement_expression(operand& op, const source_position& start) {
     return init_error_operand(op);
   }
   if (opt.report_gnu_extensions) warning_in_expr_at(msg_statement_expr_is_gnu_extension, start);
+  il_object_lifetime* const around = il.curr_object_lifetime;              // null in C
+  il_object_lifetime* const others = around ? around->child_lifetime : nullptr;
   il_statement* block;
   {
     outside_expressions statements_only;
     block = compound_statement(cs_statement_expression);
   }
+  if (around && !exprs.expr_stack_top->potentially_evaluated) around->child_lifetime = others;     // as in sizeof
   // Its value would have to outlive them.
   const il_scope* scope = block->block->scope;
   if (scope && scope->object_lifetime && scope->object_lifetime->destructions)

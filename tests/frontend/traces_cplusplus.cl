@@ -1,8 +1,10 @@
 // What a trace tells of C++: which functions, conversions and templates are chosen, and why.
 // RUN: %fe --opencl=0 --march=x86-64 --c++ --exceptions --no_warnings \
-// RUN:   --db_ocl=-overload,-instantiations,-partial_ord,-cft,-vtbl,-lower_statement %s >%t 2>&1
+// RUN:   --db_ocl=-overload,-instantiations,-partial_ord,-cft,-vtbl,-lower_statement,-lower_expr,-record_virtual_function_override %s >%t 2>&1
 // RUN: FileCheck %s <%t; FileCheck --check-prefix=LOWERED %s <%t
 // RUN: %fe --opencl=0 --c++ --exceptions --no_warnings --db_ocl=-instantiation_scope %s 2>&1 | FileCheck --check-prefix=BODIES %s
+// CHECK:      virtual function sequence for base class "Base": 1
+// CHECK-NEXT: vfnum sequence for base class "Base": 1
 // CHECK:      Partial specialization result is: class "Box<T *>" (declared at line {{[0-9]+}}) for class "Box<int *>"
 // CHECK-NEXT: Beginning full instantiation of: class "Box<int *>" based on class "Box<T *>" (declared at line
 // CHECK:      Entering select_overloaded_function with length
@@ -23,6 +25,9 @@
 // CHECK-NEXT:   arg 1: match level = user conversion (plus conversion) by "Meter::operator int() const"
 // CHECK:      select_overloaded_function: selected "int length(Meter)"
 // CHECK:      instantiating: "int length(int **)" based on function template "int length(T **)"
+// LOWERED:      Expression before lowering:
+// LOWERED-NEXT: throw: type = Left
+// LOWERED:      Expression after lowering:
 // LOWERED:      Statement before lowering: return kind__4BaseFv((ref-* caught))
 // LOWERED-NEXT: Statement after lowering:
 // LOWERED:      Defining virtual function table for "Left", as its base

@@ -1,7 +1,7 @@
 // What a reference is bound to lasts as long as the reference: outside of functions, in aggregates, in static variables.
-// Bound to a part of a temporary it keeps the whole.
-// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[14]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:7,8,1,2,17,3,4,26,26,1,1,9427,56,65
+// Bound to a part of a temporary it keeps the whole. A copy of such a part is one object more, and no other ends.
+// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[19]:0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:7,8,1,2,17,3,4,26,26,1,1,9427,56,65,4,20,0,2,4
 static int ended;
 struct A { int a; A(int k) : a(k) { } ~A() { ended = ended * 10 + a; } };
 struct D : A { int d; D(int k) : A(k), d(k + 1) { } };
@@ -17,6 +17,17 @@ static const A &base = D(4);
 static int one() { static const A &t = A(9); static const int &z = g(); return t.a + z; }
 struct Two { A a, b; Two() : a(5), b(6) { } };
 static Two two() { return Two(); }
+struct Heirs { D first, second; Heirs() : first(1), second(4) { } };
+static int copies, living;
+struct Counted {
+  Counted() { ++living; }
+  Counted(const Counted &) { ++living, ++copies; }
+  ~Counted() { --living; }
+  int read() const { return 10 * copies + living; }
+};
+struct Whole { Counted part; };
+struct Heir : Whole { int own; };
+static Heir heir() { return Heir(); }
 
 extern "C" void _main();
 extern "C" void __destroy_static_objects();
@@ -35,4 +46,12 @@ extern "C" void k(int *out) {
     out[12] = ended + number * 10 + part.a;
   }
   out[13] = ended % 100;
+  ended = 0;
+  const int &inherited = Heirs().second.a;
+  out[14] = ended * 10 + inherited;
+  { Counted behind_comma = (++ended, heir().part), by_pointer = heir().*&Whole::part; out[15] = 10 * copies; }
+  out[16] = living;
+  copies = 0;
+  { const Counted &kept = heir().*&Whole::part, &behind_comma = (++ended, heir().part); out[17] = kept.read(); }
+  out[18] = sizeof(({ heir().part.read(); 1; }));
 }
