@@ -53,7 +53,7 @@ opt<bool> stressElements("stress-SRAE", init(false));
 
 namespace {
 
-// Accepted, and read by nothing: there is one way to inline, to unroll and to fold branches.
+// Accepted, and read by nothing: there is one way to inline, to unroll, to fold branches and to count a loop's rounds.
 opt<bool> disableInlining("disable-inlining", init(false), desc("Do not run the inliner pass"));
 opt<bool> forceAlwaysInliner("force-always-inliner-pass", init(false), Hidden,
                              desc("Force AlwaysInline pass instead of SimpleInline"));
@@ -65,6 +65,8 @@ opt<unsigned> unrollCount("vrk-unroll-count", init(0), Hidden,
 opt<unsigned> unrollScratchThreshold(
     "vrk-unroll-scratch-threshold", init(700), Hidden,
     desc("The cut-off point for automatic loop unrolling of loops using alloca arrays"));
+opt<unsigned> binomialLimit("binomial-coefficient-limit-bitwidth", init(64), Hidden,
+                            desc("Maximum width of the numbers that binomial coefficients are computed with"));
 opt<unsigned> unrollThreshold("vrk-unroll-threshold", init(800), Hidden,
                               desc("The cut-off point for automatic loop unrolling"));
 opt<cl::boolOrDefault> tailMerge(
