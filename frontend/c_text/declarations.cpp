@@ -122,6 +122,8 @@ void c_gen_state::declare_routine(const il_routine* routine) {
   set_output_position(routine->decl_position);
   put_routine_words(routine, false);
   put_str(declaration(routine->type, entity_name(routine)));
+  if (routine->storage_class != sc_static && given_names.count(routine))
+    put_str(std::string(" __asm__(\"") + routine->name + "\")");
   if (routine->alias_target)
     put_str(std::string(" __attribute__((") + (routine->is_weakref ? "weakref" : "alias") + "(\"" +
             routine->alias_target->name + "\")))");

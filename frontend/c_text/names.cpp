@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "frontend/c_text/state.h"
+#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -67,11 +68,18 @@ void c_gen_state::claim_file_scope_names(il_scope* file_scope) {
   const auto claim = [&](const source_corresp* entity, const std::string& suffix = "") {
     if (entity->name) claim_name(entity, without_keyword(entity->name + suffix));
   };
+  std::unordered_map<std::string_view, il_type*> functions;
   for (const bool is_external : {true, false}) {
     for (il_routine* r = file_scope->routines; r; r = r->next)
       if (has_linkage(r->storage_class) == is_external) {
-        if (is_external && r->name) file_names.insert(r->name);          // declared twice: the same function
-        else claim(r);
+        if (!is_external || !r->name) {
+          claim(r);
+          continue;
+        }
+        file_names.insert(r->name);
+        // Declared twice, it is the same function. But overloads can share one, too.
+        il_type* first = functions.try_emplace(r->name, r->type).first->second;
+        if (is_cplusplus() && !f_types_are_compatible(r->type, first)) given_names[r] = generated_name(r);
       }
     for (il_variable* v = file_scope->variables; v; v = v->next)
       if (has_linkage(v->storage_class) == is_external) {

@@ -181,6 +181,7 @@ static void join_other_units() {
     unit.exchange_with_current();
     joiner.join(other, unit.give_bodies());
   }
+  joiner.finish();
   if (!diag.error_count) check_il(il_form::parsed);
 }
 

@@ -214,7 +214,8 @@ class joined_names {
   std::string_view key_of(const source_corresp* entity, il_entry_kind kind) {
     if (!is_cplusplus()) return entity->name ? entity->name : std::string_view();
     if (!entity->name && kind != iek_routine) return {};
-    return keys_.emplace_back(linker_name(entity, kind));
+    return keys_.emplace_back(kind == iek_routine ? overload_name(static_cast<const il_routine*>(entity))
+                                                  : linker_name(entity, kind));
   }
   name_table& table_of(const source_corresp* entity, il_entry_kind kind) {
     if (kind == iek_namespace) return namespaces_;
@@ -580,5 +581,19 @@ void joined_names::join(const il_state& other, const std::vector<int32_t>& bodie
 unit_joiner::unit_joiner() : names_(new joined_names) { names_->enter_scope(il.header.primary_scope); }
 unit_joiner::~unit_joiner() = default;
 void unit_joiner::join(const il_state& other, const std::vector<int32_t>& bodies) { names_->join(other, bodies); }
+
+void unit_joiner::finish() {
+  il_object_lifetime* all = il.header.primary_scope->object_lifetime;
+  if (!all || !all->child_lifetime) return;
+  std::unordered_set<const void*> reached;
+  il_walk_control control;
+  control.filter_callback = [&](void* entry, il_entry_kind) { return !reached.insert(entry).second; };
+  walk_file_scope_il(control);
+  for (size_t region = 2; region < regions.table.size(); ++region)
+    if (regions.table[region].scope) walk_routine_scope_il(int32_t(region), control);
+  filter<&il_object_lifetime::next>(all->child_lifetime, [&](const il_object_lifetime* lifetime) {
+    return lifetime->assoc_kind != iek_expr_node || reached.count(lifetime->assoc);
+  });
+}
 
 } // namespace fe

@@ -27,6 +27,8 @@ class unit_joiner {
   // Takes over another unit's program, whose function bodies lie in the given regions. What can't be true of one
   // program is reported as an error.
   void join(const il_state& other, const std::vector<int32_t>& bodies);
+  // Behind the last one. void f(S = S()); is there once now, and so is what ends the object.
+  void finish();
 
  private:
   std::unique_ptr<class joined_names> names_;

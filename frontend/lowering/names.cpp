@@ -590,6 +590,11 @@ std::string linker_name(const source_corresp* entity, il_entry_kind kind) {
   return type && type->kind != tk_typeref ? class_code(type) : qualified_name(entity);
 }
 
+std::string overload_name(const il_routine* routine) {
+  const bool may_share = routine->has_external_name && routine->linkage == lk_cplusplus && !is_builtin_routine(routine);
+  return may_share ? routine_code(routine) : linker_name(routine, iek_routine);
+}
+
 std::string table_name(const il_type* class_type, const il_base_class* base) {
   std::string name = "__vtbl__";
   if (base) {                          // the way to it tells it from others of its type
