@@ -168,7 +168,9 @@ static void wrapup_unit() {
 
 static void finish_unit(il_scope* file_scope) {
   check_il(il_form::parsed);
-  if (is_cplusplus() && (!opt.no_code_gen || !job.other_units.empty())) check_class_linkage(file_scope);
+  if (!is_cplusplus() || (opt.no_code_gen && job.other_units.empty())) return;
+  check_class_linkage(file_scope);
+  name_unit(file_scope);
 }
 
 static void join_other_units() {

@@ -13,6 +13,10 @@ namespace fe {
 
 void check_class_linkage(il_scope* file_scope);
 
+// What is of this source alone has the module id in its name. That follows from the first thing that the source defines
+// for all: no other one of the program does so.
+void name_unit(il_scope* file_scope);
+
 // What tells a named entity from all others, in every source that declares it: "f__Fi" for int f(int). For functions
 // and variables, it is the name that linkers see.
 std::string linker_name(const source_corresp* entity, il_entry_kind kind);

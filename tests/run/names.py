@@ -111,7 +111,7 @@ class Names:
         plain.update({old.replace(b"_", b"_5f"): new.replace(b"_", b"_5f") for old, new in plain.items()})
         spelled = re.compile(b"|".join(sorted(plain, key=len, reverse=True)) or b"$^")
         word = functools.lru_cache(None)(lambda text: spelled.sub(lambda match: plain[match[0]], text))
-        code = re.sub(rb"OCL\d+T\d+_cl_[0-9a-f]{8}", b"unit", code)    # the library's own name for the source
+        code = re.sub(rb"_0__[0-9a-f]{8}", b"unit", code)      # a source is called after its first function
         return re.sub(rb"\w+", lambda match: word(match[0]), code)
 
 

@@ -53,7 +53,7 @@ struct Round : Shape, Other { int area() { return 2; } int length() { return 2; 
 int areas() { Shape s; Round r; Shape *p = &s; Other *o = &r; return p->area() + o->length(); }
 
 // Where there are closures, they can carry names to other units.
-// CLOSURES-DAG: function own__{{[0-9]+}}__INTERNAL_8_names_cl_{{[0-9a-f]+}}Fi:
+// CLOSURES-DAG: function own__{{[0-9]+}}__INTERNAL_8_names_cl_f__FiN21Fi:
 static int own(int x) { return x; }
 #ifdef MODERN
 // CLOSURES-DAG: function __cl__{{[0-9]+}}__Ul1_Fi__L0__closures__FiCFi:
