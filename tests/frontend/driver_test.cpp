@@ -11,6 +11,7 @@
 #include "frontend/base/exit.h"
 #include "frontend/base/file_name.h"
 #include "frontend/base/host_file.h"
+#include "frontend/base/job.h"
 #include "frontend/base/printable.h"
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"

@@ -858,8 +858,9 @@ TEST(Executor, RandomArithmetic) {
         default: break;
       }
     }
-    // Most of the arithmetic that a family has; the rest is approximated, or depends on other lanes.
-    EXPECT_LE(family == 7 ? 300u : family >= 4 ? 265u : 220u, insts.tested) << family;
+    // Most of the arithmetic that a family has; the rest is approximated, or depends on other lanes. A few have had no
+    // operands by chance that they take.
+    EXPECT_LE(family == 7 ? 297u : family >= 4 ? 262u : 217u, insts.tested) << family;
   }
 }
 

@@ -182,7 +182,9 @@ class Program(Lines):
             self.add_test(number)
             calls.append(f"  test{number}(out, g, l, {number + 3});")
         self.add(f"kernel void test(global int *out, global char *g) {{\n  local int room[{ROOM * 4}];\n"
-                 "  local char *l = (local char *)room;\n" + "\n".join(calls) + "\n}")
+                 "  local char *l = (local char *)room;\n" + "\n".join(calls) +
+                 # Between their members, objects may leave anything.
+                 f"\n  for (int i = 0; i < {ROOM * 4}; ++i) ((global int *)g)[i] = 0;\n}}")
         self.add("\n".join(self.last))
 
     # --- Classes ---
