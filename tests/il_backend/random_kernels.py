@@ -300,7 +300,7 @@ def differences(run, seed):
             program.write_text(spir(source, level, is_wide, *choices.choice([[], ["-g"], ["-fno-discard-value-names"]])))
         start = lambda file, *options: run_limited([*run.split(), *options, *sizes, file, *arguments])
         host = start(source, "-o", "-w -Dcl_khr_fp64=1")
-        family, own_level = choices.choice(generators.GPUS), choices.choice(["-O0", "-O1", "-O2", "-O3", "-O5"])
+        family, own_level = choices.choice(generators.GPUS), choices.choice(generators.GPU_LEVELS)
         if form == ".spir" and is_wide and choices.random() < 0.5:
             family = "host"
         options = ["-t", family, "-o", f"{own_level} -w -Dcl_khr_fp64=1"] + ["-w"] * (is_wide and family != "host")

@@ -14,6 +14,8 @@ import tempfile
 import limited
 
 GPUS = ["deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"]
+# With the last one, loops reach the shader compiler as they were written.
+GPU_LEVELS = ["-O0", "-O1", "-O2", "-O3", "-O5", "-O0 -scopt=3"]
 
 
 class Choices:

@@ -332,7 +332,7 @@ def differences(run, seed, on_gpu=False):
     inputs = choices.choices([0, 1, -1, 7, -123456789, 2**31 - 1], k=4)
     runs = [["-o", f"{level} -w -Dcl_khr_fp64=1"] for level in ["-O0", "-O3"]]
     if on_gpu:
-        level = choices.choice(["-O0", "-O1", "-O2", "-O3", "-O5"])
+        level = choices.choice(generators.GPU_LEVELS)
         chip = choices.choice(generators.GPUS)
         runs = [["-t", chip, "-o", f"{level} -w -Dcl_khr_fp64=1"] + choices.choice([[], ["-w"]])]
     with tempfile.TemporaryDirectory() as directory:
