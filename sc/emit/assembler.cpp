@@ -167,7 +167,7 @@ void SCAssembler::BeginLine(const SCInst* inst, int32_t* line) {
   if (!isNew && inst->opcode != S_ENDPGM) return;
   if (isNew) marks_.PushBack({emitter_->endIndex, *line = il});
   Pause(1);
-  if (isNew) marks_.PushBack({emitter_->endIndex, il});
+  if (isNew && IsEncoded(inst)) marks_.PushBack({emitter_->endIndex, il});
 }
 
 void SCAssembler::EncodeBlock(SCBlock* block) {
@@ -204,7 +204,10 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
 
   int32_t line = -1;
   for (SCInst* inst : block->insts) {
-    if (!IsEncoded(inst)) continue;
+    if (!IsEncoded(inst)) {
+      if (compiler->IsLineInfoRequested() && inst->opcode == FENCE) BeginLine(inst, &line);
+      continue;
+    }
     if (compiler->IsLineInfoRequested()) BeginLine(inst, &line);
     uint32_t missing = 0;
     bool barrier = inst->opcode == S_BARRIER || inst->opcode == FENCE;

@@ -75,10 +75,12 @@ uint32_t Compile(void* handle, SC_SRCSHADER* source, SCShaderOutput* output) {
   sc::Compiler* compiler = static_cast<sc::Compiler*>(handle);
   const bool complete = source && output && source->il && source->description &&
                         (!source->ilSize || source->ilSize >= 8);   // the stage stands in the second token
+  const uint32_t size = complete && compiler->family ? SizeOfOutput(compiler->family, source) : 0;
   const uint32_t error = !complete ? uint32_t(sc::SCFatalProgram)
-                         : compiler->family && output->size && output->size < SizeOfOutput(compiler->family, source)
+                         : output->size && output->size < size
                              ? uint32_t(sc::SCFatalTypeTooSmall)  // the client counted on another stage
                              : compiler->Compile(output, source);
+  if (!error && !output->size) output->size = size;               // who shows the record goes by it
   return sc::mapInternalErrorCode(error);
 }
 

@@ -69,7 +69,7 @@ class Liveness {
   }
 
   // Whether the operation works for each channel by itself, so that some may go.
-  static bool IsDivisible(const IRInst* inst) {
+  bool IsDivisible(const IRInst* inst) const {
     const OpcodeInfo* info = inst->opInfo;
     if (!inst->IsValueInst()) return false;
     const uint32_t opcode = inst->opcode();
@@ -77,6 +77,8 @@ class Liveness {
     if (info->isUavLoad()) return !(inst->memFlags() & IrUavWideResult);
     if (info->isBufferFetch()) return !(inst->memFlags() & IrBufferStatus);
     if (info->isTexture()) return !(inst->imageOptions() & (ImageStatus | ImageWarns));
+    // The chip gives the ids of threads and groups one by one.
+    if (opcode == IrLoadTemp) return cfg_->compiler->stage() == SCStageCS && !(inst->resultFlags & IrResultUserData);
     if (opcode == IrPhi || opcode == IrCalleeDef || opcode == IrCbLoad || opcode == IrScratchLoad || info->isMove()) return true;
     return info->isAlu() && !info->isLds() && info->work() <= IrWork::Composed &&
            info->machineOpcode() != op::Absent;

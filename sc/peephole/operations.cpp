@@ -150,6 +150,7 @@ bool IsIntegral(const SCInst* inst, uint32_t i, uint32_t steps) {
     case V_MAX3_F32:
     case V_MED3_F32:
     case V_MIN3_F32: return all(3);
+    case V_CUBEID_F32:
     case V_CEIL_F32: case V_FLOOR_F32: case V_RNDNE_F32: case V_TRUNC_F32: case V_CVT_F32_I32: case V_CVT_F32_U32:
     case V_CVT_F32_UBYTE0: case V_CVT_F32_UBYTE1: case V_CVT_F32_UBYTE2: case V_CVT_F32_UBYTE3: return true;
     default: return false;

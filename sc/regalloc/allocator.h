@@ -194,6 +194,7 @@ class SCRegisterAllocator {
   void PlaceSpillAddress();
   void MoveSpills();
   void DropSpillAddress();
+  void ForgetThreadIds();
   struct SpillPlace {
     uint32_t number;
     uint32_t loads = 0;             // of it: five times as many in each loop

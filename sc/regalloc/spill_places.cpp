@@ -82,10 +82,25 @@ void SCRegisterAllocator::PlaceSpillAddress() {
   fixedVectors_.PushBack(spillAddress_->GetDst());
 }
 
+// Those that nobody else reads needn't come from the hardware.
+void SCRegisterAllocator::ForgetThreadIds() {
+  for (const SCInst* inst : cfg_->GetMainEntryBlock()->insts) {
+    if (inst->opcode != INPUT_REGISTER || inst->GetDst()->kind != kind::Vgpr) continue;
+    uint32_t read = 1;
+    for (const SCUse& use : inst->GetDst()->uses) {
+      const SCSource& source = use.inst->src(use.srcIndex);
+      read = std::max(read, source.subloc / 4 + Dwords(source));
+    }
+    static_cast<SCShaderInfoCS*>(compiler_->shaderInfo)->threadIdComponents = read - 1;
+    return;
+  }
+}
+
 void SCRegisterAllocator::DropSpillAddress() {
   if (!spillAddress_) return;
   vector_.usedByAll->ClearBit(spillAddress_->GetDst()->reg);
   RemoveUnread(std::exchange(spillAddress_, nullptr));
+  if (compiler_->stage() == SCStageCS) ForgetThreadIds();
   SCInst*& limit = cfg_->known.fromHardware[HwLdsLimit];
   if (!limit || limit->HasReaders() || compiler_->shaderInfo->ldsByteSize) return;
   limit->Remove();

@@ -188,12 +188,14 @@ TEST(Compile, LeavesTheDirectRoute) {
   client.source.il = branches.words.data();
   client.source.ilSize = uint32_t(4 * branches.words.size());
   client.description.numVGPRsAvailable = client.description.numSGPRsAvailable = 64;
+  client.output.size = 0;
   for (uint32_t i = 0; i < 2; ++i) {
     client.printed.clear();
     EXPECT_EQ(0u, client.Compile());
     EXPECT_EQ("The direct route ends at branch_logicalnz\n", client.printed);
     EXPECT_EQ(1u, client.compiler()->retry->changeCount);
   }
+  EXPECT_EQ(sizeof client.output, client.output.size);  // told, where the client doesn't
   client.Destroy();
 }
 

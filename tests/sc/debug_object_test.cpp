@@ -25,6 +25,7 @@ dcl_literal l0, 4, 1, 0, 0
 imad r0.x, vTidInGrp0.x, l0.x, cb1[0].x
 uav_raw_load_id(0) r1.x, r0.x
 iadd r1.x, r1.x, l0.y
+fence_memory
 uav_raw_store_id(0) mem0.x, r0.x, r1.x
 end
 )");
@@ -67,8 +68,9 @@ end
         stops += address < output.codeLenInByte && output.code.ptr[address / 4] >> 16 == 0xBF80;  // s_nop
         ++count;
       }
-      EXPECT_EQ(flags == 3, count > 2) << rows;
-      EXPECT_EQ(count / 2, stops) << rows;  // each new line begins where a debugger can stop, and goes on behind it
+      // Each new line begins where a debugger can stop, and goes on behind it. The fence has no more than that.
+      EXPECT_EQ(flags == 3 ? 9u : 0u, count) << rows;
+      EXPECT_EQ((count + 1) / 2, stops) << rows;
       unlink(file.c_str());
       free(output.debugText.ptr);
     }

@@ -186,6 +186,16 @@ TEST(PrivateMemory, ClientsMayWantSelects) {
   }
 }
 
+// x0[3] = lane; if (lane & 1) x0[3] = 3: which of them it holds then is no question for memory.
+TEST(PrivateMemory, ElementsAreKnownWhereWaysMeet) {
+  const std::string body =
+      "dcl_indexed_temp_array x0[8]\niand r2.x, r0.x, l1.z\nmov x0[r2.x].x, l0.w\nmov x0[3].x, r0.x\n"
+      "iand r3.x, r0.x, l0.y\nif_logicalnz r3.x\nmov x0[3].x, l1.x\nendif\nmov r9.x, x0[3].x\n";
+  const Result result = Compute(2, body, 1, Names(kOnlyElements));
+  for (uint32_t lane = 0; lane < 64; ++lane) EXPECT_EQ(lane & 1 ? 3 : lane, result.words[lane]);
+  EXPECT_EQ(0u, result.accesses);
+}
+
 // Many values that all lanes share fill the scalar registers. Some are left for the array's indexes.
 TEST(PrivateMemory, IndexesHaveRegistersLeft) {
   std::string body = "dcl_indexed_temp_array x0[2]\nmov x0[0], l0.y\nmov x0[1], l1.x\n";

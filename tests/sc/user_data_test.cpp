@@ -461,6 +461,23 @@ TEST(UserData, AllFilledRegistersAreCounted) {
     }
 }
 
+// Of the ids, a program gets those that it reads. Threads have no y without x.
+TEST(UserData, IdsComeWhenTheyAreRead) {
+  const struct { const char* read; uint32_t groupIds, threadIds; } cases[] = {
+      {"mov r0.x, vThreadGrpId.y", 2, 0}, {"iadd r0.x, vThreadGrpId.x, vThreadGrpId.z", 5, 0},
+      {"mov r0.x, vTidInGrp.x", 0, 0},    {"iadd r0.x, vTidInGrp.y, vThreadGrpId.x", 1, 1},
+      {"mov r0.x, vTidInGrp.z", 0, 2}};
+  for (const auto& c : cases) {
+    const IlTranslation il("il_cs_2_0\ndcl_num_thread_per_group 4, 4, 4\ndcl_raw_uav_id(0)\ndcl_literal l0, 0, 0, 0, 0\n" +
+                           std::string(c.read) + "\nuav_raw_store_id(0) mem0.x, l0.x, r0.x\nendmain\nend\n");
+    ASSERT_TRUE(il.good) << il.messages;
+    sctest::IlCompile compile;
+    ASSERT_EQ(0u, compile.Run(4, il.words, 2)) << compile.step << compile.client.printed;
+    EXPECT_EQ(c.groupIds, compile.output.COMPUTE_PGM_RSRC2 >> 7 & 7) << c.read;
+    EXPECT_EQ(c.threadIds, compile.output.COMPUTE_PGM_RSRC2 >> 11 & 3) << c.read;
+  }
+}
+
 TEST(UserData, ThePlaceOfTheScratchOffsetIsTold) {
   const IlTranslation il(R"(il_cs_2_0
 dcl_num_thread_per_group 64

@@ -3,6 +3,9 @@
 //     a[2] = x                     a[i] = z                  a[2] = x, a[2] = y
 //     y = a[2]      →  y = x       y = a[i]     →  y = z                            →  a[2] = y
 //
+//     a[2] = x, if (c) a[2] = y
+//     z = a[2]                  →  z = phi(y, x)
+//
 // The walk takes blocks in the order of the dominator tree, so it has seen all that was stored on each way to a load.
 // What it knows of an array holds for one era. A store to an unknown place begins another one, and so does a block
 // where ways meet that have stored something.
@@ -39,7 +42,8 @@ class StoredValues {
         places_(arena_, 64),
         known_(arena_),
         undo_(arena_),
-        eras_(arena_, 64) {}
+        eras_(arena_, 64),
+        made_(arena_) {}
 
   void Run() {
     known_.PushBack({});
@@ -136,8 +140,12 @@ class StoredValues {
     // A scalar is what it was in the same round of the same loop. Vectors are kept for each lane.
     const bool isThere = isCurrent && (!value.source.opnd->IsScalarRegister() || value.block == load->block);
     if (!isThere || first < value.first || first + access.size > value.first + value.size) {
-      if (access.size == 4) Know(place, {EraOf(state), state, {load->GetDst(), 4, 0}, load->block, 0, 4});
-      return;
+      if (access.size != 4) return;
+      SCOperand* met = access.base ? nullptr : Meet(access, place, state);
+      Know(place, {EraOf(state), state, {met ? met : load->GetDst(), 4, 0}, load->block, 0, 4});
+      if (!met) return;
+      load->block->InsertBefore(load, Build(cfg_->compiler, op::V_MOV_B32, To(load), met));
+      return load->Remove();
     }
     SCInst* now = Build(cfg_->compiler,
                         access.size == 4  ? op::V_MOV_B32
@@ -153,6 +161,51 @@ class StoredValues {
     load->Remove();
   }
 
+  // What was stored on each of the ways that meet in front of a load; null: that isn't known of all.
+  SCOperand* Meet(const SCRefineMemoryAccess& load, uint32_t place, const SCOperand* state) {
+    constexpr uint32_t kMostSteps = 50;
+    steps_ = kMostSteps;
+    made_.Clear();
+    SCOperand* value = ValueIn(load, place, state);
+    if (!value)
+      while (!made_.empty()) made_.PopBack()->Remove();
+    return value;
+  }
+  SCOperand* ValueIn(const SCRefineMemoryAccess& load, uint32_t place, const SCOperand* state) {
+    const auto whole = [](const SCSource& source) {
+      const bool isWhole = source.size == 4 && !source.subloc && source.opnd->size == 4;
+      return isWhole && !source.opnd->IsScalarRegister() ? source.opnd : nullptr;
+    };
+    while (steps_ && steps_--) {
+      const Value& value = known_[place];
+      if (value.state == state && value.size == 4) return whole(value.source);
+      SCInst* inst = state->GetDefInst();
+      SCRefineMemoryAccess store;
+      if (!inst) return nullptr;
+      if (inst->IsPhi()) {
+        if (const int32_t only = inst->GetUniquePhiSource(); only >= 0) {
+          state = inst->GetSrc(only);
+          continue;
+        }
+        if (inst->block->IsLoopHeader()) return nullptr;
+        Vector<SCOperand*> sources(arena_);
+        for (const SCSource& source : inst->srcs()) {
+          sources.PushBack(ValueIn(load, place, source.opnd));
+          if (!sources.back()) return nullptr;
+        }
+        SCInst* phi = Build(cfg_->compiler, op::PHI, VectorTemp());
+        for (uint32_t i = 0; i < sources.size(); ++i) phi->SetSrc(i, sources[i]);
+        inst->block->Prepend(phi);
+        made_.PushBack(phi);
+        return phi->GetDst();
+      }
+      if (!store.Read(inst) || !inst->IsStore() || store.base) return nullptr;
+      if (store.offset / 4 == load.offset / 4) return store.size == 4 ? whole(inst->src(2)) : nullptr;
+      state = StateRead(inst);
+    }
+    return nullptr;
+  }
+
   SCCFG* cfg_;
   Arena* arena_;
   HashMap<Place, uint32_t, PlaceTraits> places_;
@@ -160,6 +213,8 @@ class StoredValues {
   Vector<Undo> undo_;
   HashMap<const SCOperand*, uint32_t, IdTraits> eras_;  // by state
   uint32_t lastEra_ = 0;
+  Vector<SCInst*> made_;  // phis for the load at hand
+  uint32_t steps_ = 0;    // … and how far it may still look
 };
 
 // ---- Stores, from the last one of a block up
