@@ -196,7 +196,8 @@ il_type* make_closure_class(const source_position& at) {
   s->type = type;
   link_entity_to_symbol(type, s);
   int32_t depth = scopes.decl_scope_index;
-  while (scopes.stack[depth].kind == sck_function_prototype) --depth;      // void f(int = []{ return 1; }());
+  while (scopes.stack[depth].kind == sck_function_prototype)               // void f(int = []{ return 1; }());
+    depth = scopes.stack[depth].saved_decl_scope_index;
   add_to_type_list(type, depth);
   type->class_supplement->is_lambda_closure = true;
   s->is_defined = true;

@@ -18,6 +18,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/names/access.h"
+#include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/overloading/display.h"
 #include "frontend/overloading/overload.h"
@@ -261,7 +262,7 @@ void make_temporary_operand(il_type* type, il_dynamic_init* init, bool is_object
 }
 
 bool designate_part_of_temporary(operand& op) {
-  if (!is_part_of_temporary(op)) return false;
+  if (!is_part_of_temporary(op) || is_bit_field_selection(op.expr)) return false;        // that has no address
   op.state = os_lvalue;
   il_expr_node** whole = &op.expr;
   for (; is_part_of_temporary(*whole); whole = &(*whole)->operands) (*whole)->is_lvalue = true;

@@ -60,7 +60,7 @@ il_type* deduce_auto_type(il_type* declared, operand& initializer, il_type*& ded
     const bool is_rvalue_reference = is_rvalue_reference_type(declared) && !is_lvalue; // auto &&r = x; is int &
     type = !object ? nullptr : is_rvalue_reference ? rvalue_reference_type(object) : reference_type(object);
   } else {
-    type = fill_in(declared, rvalue_type_of(initializer.type), deduced);
+    type = fill_in(declared, skip_typerefs(initializer.type), deduced);    // of a const object, too, this is a copy
   }
   if (!type || is_void_type(is_reference ? skip_typerefs(type)->pointed_type : type)) {  // auto *p = (void *)0; is right
     error_on_operand(msg_cannot_deduce_auto, initializer);

@@ -503,7 +503,13 @@ void scan_field_selection_operator(operand& op, uint32_t) {
 
 // --- a[i] ---
 
+// The elements of an array that gives up what it has do so, too.
+static bool is_array_without_name(const operand& op) {
+  return opt.rvalue_refs && is_array_type(op.type) && (op.is_xvalue || op.state == os_rvalue);
+}
+
 void subscript_operand(operand& op, operand& index, const source_position& at) {
+  const bool is_xvalue = is_array_without_name(op) || is_array_without_name(index);
   convert_operand_value(op);
   convert_operand_value(index);
   bool is_reversed = op.kind != ok_error && is_integral_type(op.type);
@@ -523,6 +529,7 @@ void subscript_operand(operand& op, operand& index, const source_position& at) {
   ref_entry* references = pointer.references;
   bool is_runtime_value = pointer.is_runtime_value || distance.is_runtime_value;
   make_operand_from_expr_with_lvalueness(node, op);
+  op.is_xvalue = is_xvalue;
   op.references = references;
   op.is_runtime_value = is_runtime_value;
   mark_not_ice(op);

@@ -110,7 +110,21 @@ il_expr_node* body_lowering::for_each_element(il_expr_node* array, bool backward
 
 // --- The beginning ---
 
+// A constructor serves one memory, and what a function returns is made in private memory.
+static bool makes_object_in(const il_dynamic_init* init, il_type* type) {
+  const address_space_code space = address_space_of(own_qualifiers(type));
+  if (!is_class_type(type) || space == as_none || space == as_private) return true;
+  if (init->kind == dik_constructor)
+    return address_space_of(routine_supplement_of(init->constructor).this_qualifiers) == space;
+  return init->kind != dik_call_returning_class_via_cctor && (init->kind != dik_expression || init->expr->is_lvalue);
+}
+
 il_expr_node* body_lowering::initialize(il_dynamic_init* init, il_expr_node* object) {
+  if (!makes_object_in(init, object->type)) {
+    il_variable* made = make_temporary(rvalue_type_of(object->type));
+    il_expr_node* work = initialize(init, variable_object(made));
+    return sequence(work, store(again(object), make_variable_operand(made)));
+  }
   const size_t first = live_.size();
   remove_idle_calls(init);
   il_expr_node* work = nullptr;
@@ -535,9 +549,12 @@ static il_routine* make_freeing_routine(il_routine* frees, const std::vector<il_
 il_expr_node* body_lowering::guard_memory(const il_dynamic_init* cleanup, il_expr_node* memory,
                                           const std::vector<il_expr_node*>& noted) {
   if (!cleanup) return nullptr;
-  if (noted.empty())
-    return enter_part({make_indirection_operation(memory), cleanup->destructor, nullptr, nullptr, destruct_all});
-  il_type *part = make_pointer_type(void_type()), *type = make_array_type(part, noted.size() + 1);
+  il_type* part = make_pointer_type(void_type());
+  if (noted.empty()) {                 // one part, even where it holds arrays
+    il_expr_node* object = make_indirection_operation(make_cast_operation(memory, make_pointer_type(part)));
+    return enter_part({object, cleanup->destructor, nullptr, nullptr, destruct_all});
+  }
+  il_type* type = make_array_type(part, noted.size() + 1);
   set_type_size(type);
   il_variable* parts = make_temporary(type);
   il_expr_node* work = nullptr;

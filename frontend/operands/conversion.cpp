@@ -446,7 +446,7 @@ static void make_object_for_reference(operand& op, il_type* referenced, const us
   value.binds_to_temporary = false;
   const bool is_object = found.copies_object && !found.function;
   const bool is_value = is_object || (!found.function && skip_typerefs(op.type) == skip_typerefs(referenced));
-  if (is_value && !operand_designates_bit_field(op) && designate_part_of_temporary(op)) return;
+  if (is_value && designate_part_of_temporary(op)) return;
   if (!is_object) apply_conversion(op, rvalue_type_of(referenced), value);
   if (op.kind == ok_error) return;
   il_type* type = is_object ? op.type : referenced;

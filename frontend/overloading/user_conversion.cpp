@@ -149,6 +149,7 @@ class conversion_search {
     operand value;
     make_object_operand(is_object ? skip_typerefs(function->return_type)->pointed_type : function->return_type, value);
     if (!is_object) value.state = os_rvalue;
+    value.is_xvalue = is_rvalue_reference_type(function->return_type);
     determine_arg_match_level(value, type, w.given, co_nested);
     if (w.given.level == ml_none && w.given.conversion.copies_object && !is_reference_type(type))
       w.given.level = w.given.conversion.base ? ml_std_conversion : ml_exact;            // an error if it's chosen

@@ -93,13 +93,23 @@ bool heads_class(const cached_token* t) {
   return true;
 }
 
+// All braces behind it belong to the value: "int A<T>::x[] = {1, 2};", "int A<T>::n = []() { return 1; }();"
+bool has_initial_value(const cached_token* t) {
+  int brackets = 0;
+  for (token_kind before = tok_semicolon; t; before = t->kind, t = t->next) {
+    brackets += opens_bracket(t->kind) - closes_bracket(t->kind);
+    if (t->kind == tok_assign && !brackets && before != tok_operator) return true;
+  }
+  return false;
+}
+
 // Its tokens, to the ";" or to the end of its body.
 token_cache cache_declaration() {
   token_cache tokens{};
   stop_token_set end{};
   end.counts[tok_lbrace] = end.counts[tok_semicolon] = end.counts[tok_rbrace] = 1;
   cache_token_stream(tokens, end);
-  while (lex.curr_token == tok_lbrace && tokens.last && tokens.last->kind == tok_assign) { // int A<T>::x[] = {1, 2};
+  while (lex.curr_token == tok_lbrace && has_initial_value(tokens.first)) {
     take_block(tokens);
     cache_token_stream(tokens, end);
   }

@@ -920,6 +920,8 @@ TEST(CPlusPlus, Closures) {
       {"struct A { ~A(int); ~A(); }; void f(A a) {}", "1:410 1:406"},
       // In braces, "[" begins a place only where no closure follows.
       {"struct S { template <class F> S(F); }; S s[] = {[](int i) { return i; }, [] { }}; int n[2] = {[1] = 2};", ""},
+      {"template <class T> struct S { static int n; }; template <class T> int S<T>::n = [] { return 1; }() + 1;\n"
+       "template <> int S<char>::n = [](int i) { return i; }(2); int n = S<int>::n;", ""},
       {unused, ""},
       {unused, ""},
   };

@@ -1,8 +1,8 @@
 // Bases, classes around them and what pointers to members lead to lie in the memory of the whole object. Objects that
 // convert to vectors are operands like vectors.
-// RUN: for l in 0 3; do %run -k k -o "-x vuz++ -O$l" %s i32[5]:0 i32[5]:0; done | FileCheck %s
-// RUN: for l in 0 3; do %run -k k -t gpus -o "-x vuz++ -O$l" %s i32[5]:0 i32[5]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:13,24,30,40,1010
+// RUN: for l in 0 3; do %run -k k -o "-x vuz++ -O$l" %s i32[7]:0 i32[5]:0; done | FileCheck %s
+// RUN: for l in 0 3; do %run -k k -t gpus -o "-x vuz++ -O$l" %s i32[7]:0 i32[5]:0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:13,24,30,40,1010,18,27
 struct A { int a; A(int x) : a(x) { } int get() const { return a; } };
 struct B { int b; B(int x) : b(x) { } int get() const { return b; } };
 struct C : A, B { int c; C(int x) : A(x), B(x + 1), c(x + 2) { } int sum() const { return A::get() + B::get() + c; } };
@@ -26,6 +26,7 @@ kernel void null(global int *out, int zero) {
   A *a = static_cast<D *>(e);
   out[2] = a == 0;
 }
+static C made(int x) { return C(x); }
 struct Vector { int4 v; operator int4() const { return v; } };
 
 kernel void k(global int *out, global C *g) {
@@ -48,4 +49,8 @@ kernel void k(global int *out, global C *g) {
   Vector v = {(int4)(10)};
   int4 w = v, x = w * v;
   out[4] = (x + w).y * 9 + (v + 10).x;
+  new (g) C(made(5));
+  new (l) C(C(8));
+  out[5] = g->sum();
+  out[6] = l->sum();
 }

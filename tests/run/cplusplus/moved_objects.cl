@@ -1,6 +1,6 @@
 // Objects that give up what they have, enumerations with scopes, conversions for conditions alone.
-// RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -Wf,--c++11 -O$l" %s i32[13]:0; done; done | FileCheck %s
-// CHECK-COUNT-4: i32[]:11,1,5,0,24,12,1,23,221,30,34,12,5577
+// RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -Wf,--c++11 -O$l" %s i32[14]:0; done; done | FileCheck %s
+// CHECK-COUNT-4: i32[]:11,1,5,0,24,12,1,23,221,30,34,12,5577,121253
 struct S {
   int *p;
   S(int *q) : p(q) { ++*p; }
@@ -57,6 +57,10 @@ struct Last : Counted, C {             // a part doesn't lie where the object be
   Last() : Counted(3), C(5) { }
 };
 int part(C &&c) { return c.n; }
+struct Two { C a[2]; };
+struct Gives { operator C &&() const { return static_cast<C &&>(*c); } C *c; };
+struct Which { int get() { return 1; } int get() const { return 2; } };
+template <class T> int by_default(T, int i = [](int j) { return j + 1; }(4)) { return i; }
 OnlyMoves pass(OnlyMoves o) { return o; }
 template <class F> auto call(F &&f) -> decltype(f(1)) { return f(1); }
 
@@ -85,6 +89,12 @@ kernel void k(global int *o) {
   Last last;
   C &&c = static_cast<C &&>(last);
   o[12] = part((C &&)last) * 1000 + part((C &&)Last()) * 100;
+  Two two_of = {{1, 2}};
+  Gives gives = {&to};
+  const Which fixed = Which();
+  auto copy = fixed;                   // isn't const
+  o[13] = which(static_cast<Two &&>(two_of).a[1]) * 100000 + which(two_of.a[1]) * 10000 + copy.get() * 1000 +
+          (n ? gives : to).n * 100 + by_default(1) * 10 + 3;
   c.n = 7;
   o[12] += part(static_cast<C &&>(last)) + 10 * static_cast<Last &&>(c).C::n;
 }
