@@ -605,4 +605,4 @@ def cases():
 
 
 def programs():
-    yield USERS, list(cases())
+    yield USERS, list(cases()), ""

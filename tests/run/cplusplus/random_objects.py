@@ -128,6 +128,7 @@ class Lines(generators.Choices):
     judges = JUDGES
     compilers = random_programs.JUDGES
     buffers = [f"i32[{ROOM * 4}]:0"]                 # behind the results
+    ways = [("host", "-O0"), ("host", "-O3")]        # where it runs, and how it is compiled
     main = f"static long long memory[{ROOM * 2}]; test(out, (char *)memory);"
 
     def __init__(self, seed, kind):
@@ -607,7 +608,7 @@ def leave_out(program, path, dialect):
 def differences(run, seed, kind, make=Program):
     path = pathlib.Path(tempfile.gettempdir(), f"{pathlib.Path(sys.argv[0]).stem}_{seed}_{kind}_{os.getpid()}.cl")
     program = make(seed, kind)
-    dialect = "-std=gnu++11" if kind == "modern" else "-std=gnu++98"
+    dialect = "-std=gnu++11" if program.is_modern else "-std=gnu++98"
     without, text = leave_out(program, path, dialect)
     if without is None:
         return [f"{path}: no program of C++: {text[:1000]}"]
@@ -621,11 +622,9 @@ def differences(run, seed, kind, make=Program):
     if any(values is None for values, _ in judged):
         return [f"{path}: no program of C++: {''.join(text[:600] for _, text in judged)}"]
     messages = []
-    is_for_gpus = kind.endswith("gpus")
-    for level in ("",) if is_for_gpus else ("-O0", "-O3"):
-        found, text = random_programs.here(run, path, program.options + level, program.results,
-                                           "gpus" if is_for_gpus else "host", program.buffers)
-        messages += random_programs.compare(path, [values for values, _ in judged], found, text, level)
+    for target, level in [("gpus", "")] if kind.endswith("gpus") else program.ways:
+        found, text = random_programs.here(run, path, program.options + level, program.results, target, program.buffers)
+        messages += random_programs.compare(path, [values for values, _ in judged], found, text, f"{target} {level}")
     if not messages:
         path.unlink()
         path.with_suffix(".h").unlink()
