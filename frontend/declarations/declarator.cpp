@@ -664,6 +664,7 @@ class declarator_scanner {
     il_param_type* entry = *link = make_param_type(type, name.position);
     link = &entry->next;
     entry->alt_type = parameter.declared_type;
+    entry->qualifiers = own_qualifiers(parameter.declared_type) & ~tq_address_space;
     entry->number = number;
     entry->is_pack = parameter.is_pack;
     if (name.header && !name.is_error) entry->name = name.header->name;

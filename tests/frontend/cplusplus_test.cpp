@@ -883,7 +883,7 @@ TEST(CPlusPlus, Closures) {
             [](int x) { return x + a; }(1);
             [] { return k + st + g; }();
             [&this] {}();
-            [=, a] {}();
+            [=, a, a] {}();
             [a, a] {}();
             [fn] {}();
             [st] {}();
@@ -899,7 +899,7 @@ TEST(CPlusPlus, Closures) {
             int t() { return [] { return x; }(); }
             int u() { return [=] { return x; }() + [this] { return [&] { return this->x + t(); }(); }(); } };
           auto id = [](int x) { return x; }; int h = id(3);)",
-       "3:1738 5:261 6:1732 7:1764 8:1733 9:1734 10:1880 11:139 13:1761 14:1766 14:59 15:397 16:1780 19:1741"},
+       "3:1738 5:261 6:1732 6:1732 6:1764 7:1764 8:1733 9:1734 10:1880 11:139 13:1761 14:1766 14:59 15:397 16:1780 19:1741"},
       {"struct S { int f() { return [&this] { return 1; }(); } };\nint g(int a) { return [=](int x) { a; return x; "
        "}(1); }",
        "1:1735 2:177w 2:1742w"},

@@ -2,6 +2,12 @@
 // RUN: %fe --opencl=0 --c++ --il %s | FileCheck %s
 // RUN: %fe --opencl=0 --c++ --c++11 -DMODERN --il %s | FileCheck %s --check-prefix CLOSURES
 // RUN: %ir --opencl=0 --march=x86-64 --c++ %s | FileCheck %s --check-prefix VARIABLES
+// RUN: echo 'void f(int far *) {} void f(int near *) {} void f(char __unaligned *) {} void f(char *) {}' > %t
+// RUN: %fe --opencl=0 --c++ --microsoft_16 --il %t | FileCheck %s --check-prefix MICROSOFT
+// MICROSOFT-DAG: function f__FPafi:
+// MICROSOFT-DAG: function f__FPi:
+// MICROSOFT-DAG: function f__FPauc:
+// MICROSOFT-DAG: function f__FPc:
 
 // CHECK-DAG: function f__FiN21:
 int f(int a, int b, int c) { return a; }

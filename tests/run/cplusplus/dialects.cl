@@ -1,12 +1,12 @@
 // What options change: GNU's minimum and maximum, names that attributes give to functions, temporary objects in assembly
 // and computed jumps, variables that call functions at their end, where bases lie under "#pragma pack", and that Microsoft's
 // arrays come from "operator new".
-// RUN: for l in 0 3; do %run -k test -o "-w -x vuz++ -O$l -Wf,--opencl=0,--g++,--relax" %s i32[12]:0; done | FileCheck %s
+// RUN: for l in 0 3; do %run -k test -o "-w -x vuz++ -O$l -Wf,--opencl=0,--g++,--relax,--guiding_decls" %s i32[13]:0; done | FileCheck %s
 // RUN: %run -k test -o "-w -x vuz++ -DPLAIN -Wf,--opencl=0" %s i32[11]:0 | FileCheck %s --check-prefix=PACKED
 // RUN: %run -k test -o "-w -x vuz++ -DPLAIN -Wf,--opencl=0,--clear_flag=packing_applies_to_base_classes" %s i32[11]:0 | \
 // RUN:   FileCheck %s --check-prefix=WHOLE
 // RUN: %run -k test -o "-w -x vuz++ -DPLAIN -Wf,--opencl=0,--microsoft" %s i32[11]:0 | FileCheck %s --check-prefix=NEW
-// CHECK-COUNT-2: i32[]:4,3,15,10,1,1,9,4,11,22,230,75
+// CHECK-COUNT-2: i32[]:4,3,15,10,1,1,9,4,11,22,230,75,4
 // PACKED: i32[]:0,0,0,0,0,0,9,0,0,0,0
 // WHOLE: i32[]:0,0,0,0,0,0,16,0,0,0,0
 // NEW: i32[]:1,0,0,0,0,0,0,0,0,0,0
@@ -27,6 +27,8 @@ struct Counted {
   int get() { return n; }
 };
 inline void ended(int *p) { calls += 10 * *p; }
+int guided(int);                       // the template defines it, too
+template <class T> T guided(T t) { return t + 1; }
 struct Ends { static void now(int *p) { calls += 100 * *p; } };
 #endif
 
@@ -69,5 +71,6 @@ end:
   (v[0] <? v[1]) = 7;                    // one of the objects
   int &larger = v[0] >? v[1];
   o[11] = larger * 10 + v[1];
+  o[12] = guided(3);
 #endif
 }

@@ -1,7 +1,7 @@
 // What a reference is bound to lasts as long as the reference: outside of functions, in aggregates, in static variables.
 // Bound to a part of a temporary it keeps the whole. A copy of such a part is one object more, and no other ends.
 // RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[20]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:7,8,1,2,17,3,4,26,26,1,1,9427,56,65,4,20,0,2,4,-3
+// CHECK-COUNT-2: i32[]:7,8,1,2,17,3,4,26,26,1,1,9427,56,65,4,33,0,2,4,-3
 static int ended;
 struct A { int a; A(int k) : a(k) { } ~A() { ended = ended * 10 + a; } };
 struct D : A { int d; D(int k) : A(k), d(k + 1) { } };
@@ -49,7 +49,10 @@ extern "C" void k(int *out) {
   ended = 0;
   const int &inherited = Heirs().second.a;
   out[14] = ended * 10 + inherited;
-  { Counted behind_comma = (++ended, heir().part), by_pointer = heir().*&Whole::part; out[15] = 10 * copies; }
+  {
+    Counted behind_comma = (++ended, heir().part), by_pointer = heir().*&Whole::part, whole = ({ ++ended; by_pointer; });
+    out[15] = 10 * copies + living;
+  }
   out[16] = living;
   copies = 0;
   { const Counted &kept = heir().*&Whole::part, &behind_comma = (++ended, heir().part); out[17] = kept.read(); }
