@@ -226,7 +226,8 @@ void c_gen_state::declare_variable(il_variable* variable, bool declares, bool de
   if (variable->storage_class == sc_static) put_str("static ");
   else if (variable->storage_class == sc_extern || (value && !defines)) put_str("extern ");
   else if (variable->register_code) put_str("register ");
-  if (variable->may_be_repeated && defines && variable->storage_class != sc_static) put_str("__declspec( selectany ) ");
+  const bool may_be_repeated = variable->may_be_repeated || variable->is_selectany;
+  if (may_be_repeated && defines && variable->storage_class != sc_static) put_str("__declspec( selectany ) ");
   if (variable->is_weak) put_str("__attribute__((weak)) ");
   if (variable->section_name) put_str("__attribute__((section(\"" + std::string(variable->section_name) + "\"))) ");
   if (const il_type* t =
