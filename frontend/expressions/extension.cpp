@@ -311,13 +311,15 @@ static il_type* decltype_of(operand& op, bool in_parentheses) {
   if (op.kind == ok_indefinite_function) convert_operand_value(op);
   if (op.kind == ok_error || op.state == os_function) return op.type;
   if (op.state != os_lvalue) return op.type;
-  if (op.is_xvalue) return rvalue_reference_type(op.type);
   const il_expr_node* node = op.kind == ok_expression && !in_parentheses ? op.expr : nullptr;
+  const bool is_whole = node && node->start_position.seq == op.start_position.seq &&
+                        node->start_position.column == op.start_position.column;         // not (S &&)a.b
+  if (op.is_xvalue && !is_whole) return rvalue_reference_type(op.type);
   if (node && node->kind == enk_operation && node->op == eok_ref_indirect) node = node->operands;
-  if (node && node->kind == enk_variable) return node->variable->type;
+  if (node && node->kind == enk_variable && !op.is_xvalue) return node->variable->type;
   if (node && node->kind == enk_operation && (node->op == eok_dot_field || node->op == eok_points_to_field))
     return node->operands->next->field->type;
-  return reference_type(op.type);
+  return op.is_xvalue ? rvalue_reference_type(op.type) : reference_type(op.type);
 }
 
 static il_type* name_for(il_type* type) {

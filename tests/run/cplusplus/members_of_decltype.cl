@@ -1,6 +1,6 @@
 // decltype(x) in front of "::", and as a base.
-// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0 -Wf,--c++11" %s i32[17]:0 | FileCheck %s
-// CHECK: i32[]:5,1,2,7,8,9,4,18,2,6,7,3,6,8,5,4,7
+// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0 -Wf,--c++11" %s i32[18]:0 | FileCheck %s
+// CHECK: i32[]:5,1,2,7,8,9,4,18,2,6,7,3,6,8,5,4,7,2
 template <int N> struct V {
   enum { value = N };
   typedef int type;
@@ -25,6 +25,10 @@ template <class T> int k(T t) {
 enum class C { a, b, c };
 namespace N { V<6> v; }
 struct S { V<7> v; int m() { return decltype(v)::value; } decltype(V<3>())::type i; };
+template <class T> struct Kind { enum { n = 0 }; };
+template <class T> struct Kind<T &> { enum { n = 1 }; };
+template <class T> struct Kind<T &&> { enum { n = 2 }; };
+S &&given();
 extern "C" void test(int *o) {
   V<5> t;
   V<4> u;
@@ -34,6 +38,7 @@ extern "C" void test(int *o) {
   int decltype(i)::*p = &decltype(i)::x;
   int all[] = {decltype(t)::value, f(t), f(u), g(t), h(t), h<int>(3), D<V<3>>().m(), k(t), (int)decltype(c)::c,
                decltype(N::v)::value, S().m(), decltype(t.n)(3), decltype(t)(6).n, sizeof(S), l(),
-               (decltype(t)::type)4.5f, i.*p};
-  for (int n = 0; n < 17; ++n) o[n] = all[n];
+               (decltype(t)::type)4.5f, i.*p,
+               10 * Kind<decltype(given().v)>::n + Kind<decltype((V<7> &&)given().v)>::n};
+  for (int n = 0; n < 18; ++n) o[n] = all[n];
 }

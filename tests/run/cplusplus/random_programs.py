@@ -638,7 +638,7 @@ def outside(compiler, path, dialect, count, main, head="", tail=""):
         return None, built.stderr
     run = limited.run([str(binary)], 10)
     binary.unlink()
-    return run.stdout.strip().split(","), run.stderr
+    return None if run.returncode else run.stdout.strip().split(","), f"ends with {run.returncode}: {run.stderr}"
 
 
 def here(run, path, options, count, target="host", arguments=()):
