@@ -287,6 +287,7 @@ TEST(RareForms, HeadersOfTemplates) {
        "template<class T> void g() throw(int); template<class T> void g() throw(char) { }", "--exceptions"},
       {"", "template<template<class> class> int f() { return 1; } template<template<class, class> class> int f() { return 2; }"},
       {"", "template<class T> bool f(T, T); template<class T, bool (*p)(T, T) = f> struct A { }; A<int> a;"},
+      {"1:20", "template<class T, T n = nothing> struct A { };"},
       {"", "template<template<class> class A> int f(typename A<int>::T t) { return t; }"},
       {"",
        "template<class T> struct A { template<class U> struct B { B(B<U> &, int); }; template<T t> T f(); };\n"
