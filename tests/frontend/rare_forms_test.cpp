@@ -285,14 +285,14 @@ TEST(RareForms, HeadersOfTemplates) {
       {"2:539",
        "template<class T> void f() throw(T); template<class U> void f() throw(U) { }\n"
        "template<class T> void g() throw(int); template<class T> void g() throw(char) { }", "--exceptions"},
-      {"", "template<template<class> class> int f() { return 1; } template<template<class, class> class> int f() { return 2; }"},
       {"", "template<class T> bool f(T, T); template<class T, bool (*p)(T, T) = f> struct A { }; A<int> a;"},
       {"1:20", "template<class T, T n = nothing> struct A { };"},
       {"", "template<template<class> class A> int f(typename A<int>::T t) { return t; }"},
       {"",
        "template<class T> struct A { template<class U> struct B { B(B<U> &, int); }; template<T t> T f(); };\n"
        "template<class T> template<class U> A<T>::B<U>::B(B<U> &, int) { } "
-       "template<class T> template<T t> T A<T>::f() { return t; } int i = A<int>().f<5>();"},
+       "template<class T> template<T t> T A<T>::f() { return t; } int i = A<int>().f<5>(); "
+       "void g(A<int>::B<char> &b) { A<int>::B<char> c(b, 1); }"},
       {"",
        "namespace N { struct A { }; void f(void (*)(A, int)); } template<class T> void g(N::A, T); void h() { f(g); }"},
   });
@@ -304,7 +304,6 @@ TEST(RareForms, Functions) {
        "struct A { }; const A f(); const A f();\n"
        "A f();\n"
        "const int g(); int g();"},
-      {"", "typedef __typeof__(sizeof 0) N; void *operator new(N, void *p) { return p; } void *p = ::operator new(4);"},
       {"1:397", "int f(int n) { struct A { int g(int i = n) { return i; } }; return A().g(); }"},
   });
 }

@@ -5,6 +5,9 @@
 // CHECK: i32[]:5506,49,25145
 // RUN: not %run -t deverel -o '-w -Wf,--no_gcc' %s i32[3]:0 2>&1 | FileCheck --check-prefix=GPU %s
 // GPU: error: function "sum": this device
+// A function that nobody has declared may be one of them: processors tell it how many registers of floats it gets.
+// RUN: echo 'int f(); int g(void) { return f(2.5); }' >%t && %ir --opencl=0 --march=x86-64 %t | FileCheck --check-prefix=UNKNOWN %s
+// UNKNOWN: call i32 (...) {{.*}}double 2.5
 #include <stdarg.h>
 int total(int n, va_list list) {
   int sum = 0;

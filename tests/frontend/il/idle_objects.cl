@@ -41,3 +41,9 @@ void noted() { Noted n; f(); }
 // CHECK: __vtbl__5Table
 // CHECK: return
 void table() { Table t; f(); }
+
+// CHECK-LABEL: function copied__
+// CHECK-NOT: __eh_curr_region
+// CHECK: f__Fv()
+// CHECK: return
+void copied() { Idle i = Idle(); f(); }
