@@ -243,6 +243,7 @@ il_expr_node* scan_lasting_expression(il_type* type) {
   int32_t region;
   switch_to_file_scope_il_region(region);
   const il_scope* outer = std::exchange(exprs.without_locals_of, scopes.curr_function_il_scope);
+  const bool was_in_lasting = std::exchange(exprs.in_lasting, true);
   il_expr_node* result;
   {
     full_expr_context context(ek_normal);
@@ -253,6 +254,7 @@ il_expr_node* scan_lasting_expression(il_type* type) {
     result = finish_full_expression(op);
   }
   exprs.without_locals_of = outer;
+  exprs.in_lasting = was_in_lasting;
   switch_to_il_region(region);
   return result;
 }

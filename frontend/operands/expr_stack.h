@@ -46,7 +46,8 @@ struct expr_stack_state {            // of a translation unit
   ref_entry* pending_ref_entries = nullptr;              // references not yet recorded
   ref_entry* avail_ref_entries = nullptr;
   arg_operand* avail_arg_operands = nullptr;
-  const il_scope* without_locals_of = nullptr;           // a default argument is read, which outlives this function
+  bool in_lasting = false;             // a default argument is read, which outlives …
+  const il_scope* without_locals_of = nullptr;           // … this function; null: it's of a class's member
   type_qualifier_set own_object_qualifiers = 0;          // of *this, behind the declarator of a member function
   bool in_trailing_return = false;     // it may use what its class has so far
   bool names_own_object = false;       // the type of a member names another one

@@ -304,7 +304,9 @@ TEST(RareForms, Functions) {
        "struct A { }; const A f(); const A f();\n"
        "A f();\n"
        "const int g(); int g();"},
-      {"1:397", "int f(int n) { struct A { int g(int i = n) { return i; } }; return A().g(); }"},
+      {"2:397",
+       "int f(int n) { const int c = 3; struct A { enum { e = c }; int a[c], b : c; }; return A().b + n; }\n"
+       "int g(int n) { struct A { int g(int i = n) { return i; } }; return A().g(); }"},
   });
 }
 
