@@ -16,9 +16,10 @@
 //     build/run -t hestel -g 4 -l 4 sum.il i32[]:1,2,3,4 i32:10
 //     build/run -t deverel -g 3 square.cl f32[]:1,2,3
 //
-// -t gpus stands for all families, without and with optimisation, some of them also by the direct route: they must give
-// the same. -t chips stands for one chip of each family that the library makes code for, and for pointers of both sizes:
-// there the program binary and the exported functions are all that the kernel's host has.
+// -t gpus stands for all families, without and with optimisation, some of them also by the direct route, or with loops
+// as they were written: they must give the same. -t chips stands for one chip of each family that the library makes code
+// for, and for pointers of both sizes: there the program binary and the exported functions are all that the kernel's
+// host has.
 #include <elf.h>
 #include <link.h>
 #include <unistd.h>
@@ -312,15 +313,23 @@ std::string runOnChips(int argc, char** argv) {
 
 std::string runOnAllGpus(int argc, char** argv) {
   std::string expected;
-  constexpr uint32_t kDirectly[] = {0, 7, 13};         // these by the direct route, too
-  for (uint32_t run = 0; run < 14 + std::size(kDirectly); ++run) {
-    const uint32_t i = run < 14 ? run : kDirectly[run - 14], family = 1 + i / 2;
-    const char* level = i % 2 ? " -O2" : " -O0";
-    const std::string where = "family " + std::to_string(family) + level + (run < 14 ? ": " : ", directly: ");
+  struct Run {
+    uint32_t family;
+    const char* level;
+    bool isDirect;
+  };
+  std::vector<Run> runs;
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (const char* level : {" -O0", " -O2"}) runs.push_back({family, level, false});
+  for (const Run& run : {Run{1, " -O0", true}, {4, " -O2", true}, {7, " -O2", true}}) runs.push_back(run);
+  // Loops and calls reach the shader compiler as they were written, and it optimises them.
+  for (const uint32_t family : {3, 7}) runs.push_back({family, " -O0 -scopt=3", false});
+  for (const auto& [family, level, isDirect] : runs) {
+    const std::string where = "family " + std::to_string(family) + level + (isDirect ? ", directly: " : ": ");
     optind = 1;
     Request request = readCommandLine(argc, argv);     // fresh buffers
     request.options += level;
-    if (run >= 14) request.switches.TurnOn("DirectRoute");
+    if (isDirect) request.switches.TurnOn("DirectRoute");
     std::string result;
     try {
       result = runOnGpu(family, request);
@@ -328,7 +337,7 @@ std::string runOnAllGpus(int argc, char** argv) {
       throw std::runtime_error(where + problem.what());
     }
     result += buffersOf(request);
-    if (!run) expected = result;
+    if (expected.empty()) expected = result;
     if (result != expected) throw std::runtime_error(where + "\n" + result + "instead of\n" + expected);
   }
   return expected;
