@@ -82,18 +82,23 @@ void SCRegisterAllocator::PlaceSpillAddress() {
   fixedVectors_.PushBack(spillAddress_->GetDst());
 }
 
+// Up to the last one that somebody reads, also of a copy.
+static uint32_t DwordsRead(const SCOperand* value) {
+  uint32_t end = 0;
+  for (const SCUse& use : value->uses) {
+    const SCSource& source = use.inst->src(use.srcIndex);
+    const uint32_t read = use.inst->opcode == MERGE ? DwordsRead(use.inst->GetDst()) : (source.size + 3) / 4;
+    if (read) end = std::max(end, source.subloc / 4 + read);
+  }
+  return end;
+}
+
 // Those that nobody else reads needn't come from the hardware.
 void SCRegisterAllocator::ForgetThreadIds() {
-  for (const SCInst* inst : cfg_->GetMainEntryBlock()->insts) {
-    if (inst->opcode != INPUT_REGISTER || inst->GetDst()->kind != kind::Vgpr) continue;
-    uint32_t read = 1;
-    for (const SCUse& use : inst->GetDst()->uses) {
-      const SCSource& source = use.inst->src(use.srcIndex);
-      read = std::max(read, source.subloc / 4 + Dwords(source));
-    }
-    static_cast<SCShaderInfoCS*>(compiler_->shaderInfo)->threadIdComponents = read - 1;
-    return;
-  }
+  for (const SCInst* inst : cfg_->GetMainEntryBlock()->insts)
+    if (inst->opcode == INPUT_REGISTER && inst->GetDst()->kind == kind::Vgpr)
+      static_cast<SCShaderInfoCS*>(compiler_->shaderInfo)->threadIdComponents =
+          std::max(DwordsRead(inst->GetDst()), 1u) - 1;
 }
 
 void SCRegisterAllocator::DropSpillAddress() {
