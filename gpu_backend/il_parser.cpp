@@ -572,7 +572,7 @@ struct ILParser::FieldReader final : MDFields {
   // The name of a type may hold any character: "ns::A<int>*".
   void rest(std::string& text) override {
     parser.expect(Token::Colon);
-    std::string_view line = parser.lexer.takeLine();
+    std::string_view line = takeLine();
     text.clear();
     while (!line.empty()) {
       const size_t size = std::min(line.find_first_of(" \t"), line.size());
@@ -594,8 +594,7 @@ struct ILParser::FieldReader final : MDFields {
   // The second number says how many sizes follow; behind them and the length everything is format. The
   // length doesn't tell where it ends: it counts an escape such as "\n" as one character.
   void printfFormat(std::vector<uint32_t>& values, std::string& format) override {
-    std::string_view line = parser.lexer.takeLine();
-    if (!line.empty() && line.back() == ';') line.remove_suffix(1);
+    std::string_view line = takeLine();
     auto complete = [&] { return values.size() >= 3 && values.size() - 3 >= values[1]; };
     while (startsWith(line, ":") && !complete()) {
       const size_t end = line.find_first_not_of("0123456789", 1);
@@ -608,6 +607,13 @@ struct ILParser::FieldReader final : MDFields {
   }
 
  private:
+  // A line of fields may end with a semicolon.
+  std::string_view takeLine() {
+    std::string_view line = parser.lexer.takeLine();
+    if (!line.empty() && line.back() == ';') line.remove_suffix(1);
+    return line;
+  }
+
   void words(std::string& text, const char* separator) {
     parser.expect(Token::Colon);
     text.clear();

@@ -165,16 +165,17 @@ std::string convertOlder(const ScImageEncoding& encoding, SCShaderOutputCS recor
       if (pair.key - kByteKeys < kByteKeyCount)
         bytes[kByteFields + 4 * (pair.key - kByteKeys)] = char(pair.value);
     }
-  } else if (encoding.type == kPixelType) {
-    constexpr size_t kInputs = 2700;
-    for (unsigned i = 0; i < 32; ++i) {
-      const unsigned char input[4] = {0, static_cast<unsigned char>(i), 0xFF, 0xFF};
-      memcpy(bytes + kInputs + 8 * i, input, sizeof input);
-    }
   }
 
   std::string image(bytes, sizeof record);
   image.resize(end);
+  if (encoding.type == kPixelType) {
+    constexpr size_t kInputs = 2700;  // the last two lie behind the record, in the first table
+    for (unsigned i = 0; i < 32; ++i) {
+      const unsigned char input[4] = {0, static_cast<unsigned char>(i), 0xFF, 0xFF};
+      memcpy(&image[kInputs + 8 * i], input, sizeof input);
+    }
+  }
   image += encoding.code;
   return image;
 }

@@ -200,7 +200,7 @@ TEST(ILProgram, FoldsLinesIntoOneRecord) {
 TEST(ILProgram, NamesMayBeAnything) {
   const KernelMetadata md = readBlock(
       ";pointer::struct:1:1:0:uav:11:4:RW:0:0\n;value:n:i32:1:1:16\n"
-      ";reflection:0:ns::A<'x', {}>  *\n;reflection:1:");
+      ";reflection:0:ns::A<'x', {}>  *;\n;reflection:1:");
   ASSERT_EQ(md.args.size(), 2u);
   EXPECT_EQ(md.args[0].name, "");
   EXPECT_EQ(md.args[0].typeName, "ns::A<'x', {}> *");

@@ -93,7 +93,8 @@ TEST(LegacyIsa, TakesTheTargetsEncodingIntoItsRecord) {
                                            {0x2E13, 99},
                                            {0x12345678, 1}},
                                           "code"},
-                                         {15, 4, {{0xA1BB, 5}, {0x8000001C, 6}, {0x80000011, 0x1234}}, "older"}});
+                                         {15, 4, {{0xA1BB, 5}, {0x8000001C, 6}, {0x80000011, 0x1234}}, "older"},
+                                         {14, 1, {}, "pixels"}});
   ASSERT_TRUE(scImageParse(reader, image));
 
   const std::string qel = convertLegacyIsaImage(reader, zorilChip(130, 1));
@@ -116,6 +117,10 @@ TEST(LegacyIsa, TakesTheTargetsEncodingIntoItsRecord) {
   EXPECT_EQ(wordAt(older, 2912), 6u);  // the later pair
   EXPECT_EQ(wordAt(older, 2824), 0x34u);
   EXPECT_EQ(older.substr(52088), "older");
+
+  const std::string pixels = convertLegacyIsaImage(reader, zorilChip(90, 40));
+  ASSERT_EQ(pixels.size(), 52088u + 6);
+  for (uint32_t input : {0, 31}) EXPECT_EQ(wordAt(pixels, 2700 + 8 * input), 0xFFFF0000 + (input << 8));
 
   EXPECT_EQ(convertLegacyIsaImage(reader, zorilChip(130, 20)), "");  // no encoding for it
   EXPECT_EQ(convertLegacyIsaImage(reader, {12, 1, 1}), "");
