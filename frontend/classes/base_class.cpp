@@ -137,7 +137,9 @@ class base_scanner {
 
   // template <class T> struct A { struct B : A { }; };     an instance is complete when it needs its B
   bool waits_for_template(const il_type* base) const {
-    if (base == class_ || !base->is_incomplete || !reads_for_errors_alone(class_) || !reads_for_errors_alone(base)) return false;
+    const bool is_checked =
+        reads_for_errors_alone() || reads_for_errors_alone(class_);  // the first in local classes, too
+    if (base == class_ || !base->is_incomplete || !is_checked || !reads_for_errors_alone(base)) return false;
     return class_->symbol->class_supplement->has_unknown_base = true;
   }
 

@@ -601,8 +601,8 @@ class specifier_scanner {
     if (!found) return scan_unknown_identifier();
     if ((sign_ || length_) && !modify_typedef(found->type)) return false;
     if (!type_is_allowed()) return consume();
-    if (lex.curr_token_locator.is_member_of_parameter && !state_.has_typename && !opt.implicit_typename &&
-        next_token() == tok_identifier)                  // T::x y; but T::f(1) may be a value
+    if (!state_.has_typename && needs_typename(lex.curr_token_locator) &&
+        (next_token() == tok_identifier || state_.qualifiers))  // T::x y; but T::f(1) may be a value
       error_here(msg_sym_not_a_type_name, found);
     if (names_constructor(lex.curr_token_locator) && !state_.has_typename) error_here(msg_sym_not_a_type_name, found);
     record_symbol_reference(su_reference, found, lex.curr_token_position, false);

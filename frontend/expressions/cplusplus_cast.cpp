@@ -320,8 +320,10 @@ void scan_named_cast(operand& op, uint32_t) {
   source_position end;
   {
     read_for_value value;
+    const cast_context context(c.type);
     open_bracket bracket(tok_rparen);
     scan_expr(op);
+    context.finish(op);
     end = bracket.close(msg_exp_rparen);
   }
   if (is_error_type(c.type)) convert_operand_to_error(op);
@@ -344,7 +346,7 @@ void scan_named_cast(operand& op, uint32_t) {
 
 static void make_value_of_nothing(il_type* type, const source_position& at, operand& op) {
   if (is_class_type(type) && is_incomplete_type(type)) {
-    error_in_expr_at(msg_incomplete_type_not_allowed, at);
+    error_in_expr_at(msg_incomplete_type_not_allowed, at, type);
     return init_error_operand(op);
   }
   const bool has_no_value = is_array_type(type) || is_function_type(type);
@@ -387,7 +389,12 @@ void scan_functional_cast(operand& op, uint32_t) {
   read_for_value values;
   arg_operand_list arguments{};
   if (!is_class_type(type)) expand_pack_to_one();
-  const source_position end = scan_call_arguments(arguments);
+  source_position end;
+  {
+    const cast_context context(type);
+    end = scan_call_arguments(arguments);
+    if (arguments) context.finish(arguments.first->operand);
+  }
   if (is_error_type(type)) {
     drop_arg_operand_list(arguments);
     init_error_operand(op);

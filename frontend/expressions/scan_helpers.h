@@ -1,5 +1,7 @@
 // What several scanners of expressions use.
 #pragma once
+#include <optional>
+
 #include "frontend/declarations/initializer.h"
 #include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/expression.h"
@@ -49,6 +51,17 @@ class conditional_evaluation {
  private:
   expr_stack_entry& context_ = *exprs.expr_stack_top;
   bool value_used_ = context_.value_used, conditionally_evaluated_ = context_.conditionally_evaluated;
+};
+
+// While the operand of a cast is read. In an integral constant expression, floating constants may stand there:
+// (int)(2.5 * 4).
+class cast_context {
+ public:
+  explicit cast_context(const il_type* type);
+  void finish(operand& op) const;  // behind the operand
+
+ private:
+  std::optional<expr_context> context_;
 };
 
 // What "(T)x" means in C++ beside conversions: x as an object of another type, and the object around a base.

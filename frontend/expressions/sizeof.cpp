@@ -60,7 +60,7 @@ void require_sized_type(sized_operand& sized) {
                                                   : message_id{};
   if (!m || is_error_type(sized.type)) return;
   bool is_tolerated = is_gnu_mode() && (is_function_type(sized.type) || is_void_type(sized.type));
-  if (!is_tolerated) error_in_expr_at(m, sized.position);
+  if (!is_tolerated) error_in_expr_at(m, sized.position, sized.type);
   else if (opt.gnu_cplusplus_mode) warning_in_expr_at(m, sized.position);
   sized.type = is_tolerated ? integer_type(ik_char) : error_type();
 }
@@ -147,7 +147,7 @@ void scan_vecstep_operator(operand& op, uint32_t) {
   message_id m = type->kind == tk_routine ? msg_sizeof_function
                  : is_incomplete_type(type) && type->kind != tk_error ? msg_incomplete_type_not_allowed
                                                                  : message_id{};
-  if (m) error_in_expr_at(m, sized.position);
+  if (m) error_in_expr_at(m, sized.position, sized.type);
   if (m || type->kind == tk_error) init_error_operand(op);
   else make_int_constant_operand(type->kind == tk_vector ? int64_t(type->size / type->element_type->size) : 1, op);
   set_operand_positions(op, at, sized.end_position);

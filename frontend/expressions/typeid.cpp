@@ -84,7 +84,7 @@ void scan_typeid_operator(operand& op, uint32_t) {
     type = skip_typerefs(type);
     if (is_class_type(type) && is_incomplete_type(type)) {
       if (opt.microsoft_mode) warning_in_expr_at(msg_typeid_of_incomplete_type, at);
-      else error_in_expr_at(msg_incomplete_type_not_allowed, at), type = error_type();
+      else error_in_expr_at(msg_incomplete_type_not_allowed, at, type), type = error_type();
     }
     end = bracket.close(msg_exp_rparen);
   }

@@ -47,6 +47,18 @@ bool is_friend_template(const template_instance* instance, const il_type* of) {
   return instance && instance->of->befriending_classes.count(of);
 }
 
+// friend struct A<5>; friend int f<int>(), B<int>::g(); and A, f or B is read for its errors alone: it may be that one.
+bool may_be_friend(const symbol* known, const symbol* read) {
+  if (!reads_for_errors_alone() || !known || !read || known->header != read->header) return false;
+  const auto template_of = [](const symbol* s) {
+    const bool is_function = s->kind == sk_routine || s->kind == sk_member_function;
+    const template_instance* own = is_function ? s->function_instance : instance_named(s);
+    if (!own && s->is_class_member) own = instance_around(s->parent_class);
+    return own ? own->of : nullptr;
+  };
+  return template_of(known) && template_of(known) == template_of(read);
+}
+
 // template <class T> friend int A<T>::f(); template <class T> friend struct A<T>::B;
 bool is_friend_member(const symbol* function_or_class, const il_type* of) {
   if (!function_or_class->is_class_member) return false;
@@ -91,7 +103,7 @@ bool function_here_is_friend(const il_type* of) {
     if (scopes.stack[depth].kind != sck_function) continue;
     const il_routine* routine = scopes.stack[depth].routine;
     for (const il_routine_list_entry* f = of->class_supplement->friend_routines; f; f = f->next)
-      if (f->routine == routine) return true;
+      if (f->routine == routine || may_be_friend(f->routine->symbol, routine->symbol)) return true;
     if (is_friend_template(routine->symbol ? routine->symbol->function_instance : nullptr, of)) return true;
     if (routine->symbol && is_friend_member(routine->symbol, of)) return true;
   }
@@ -100,7 +112,7 @@ bool function_here_is_friend(const il_type* of) {
 
 bool is_friend_class(const il_type* c, const il_type* of) {
   for (const il_class_list_entry* f = of->class_supplement->friend_classes; f; f = f->next)
-    if (f->class_type == c) return true;
+    if (f->class_type == c || may_be_friend(f->class_type->symbol, c->symbol)) return true;
   return c->symbol && (is_friend_template(c->symbol->class_supplement->instance, of) || is_friend_member(c->symbol, of));
 }
 

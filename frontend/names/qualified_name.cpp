@@ -319,7 +319,8 @@ class name_reader {
       is_incomplete_type(name_.qualifier_class);         // an instance gets its members
       has_no_members_ = !name_.qualifier_class->class_supplement->class_scope && follows_colons(tok_star);
       name_.is_error = !name_.qualifier_class->class_supplement->class_scope && !has_no_members_;
-      if (name_.is_error && !is_failed_instance(name_.qualifier_class)) error_here(msg_incomplete_type_not_allowed);
+      if (name_.is_error && !is_failed_instance(name_.qualifier_class))
+        error_here(msg_incomplete_type_not_allowed, name_.qualifier_class);
     } else if (is_type_name_kind(s->kind) && skip_typerefs(s->type)->kind == tk_template_param) {
       name_.is_class_qualified = has_no_members_ = true;
       name_.qualifier_class = skip_typerefs(s->type);
@@ -374,7 +375,8 @@ class name_reader {
                  component.symbol ? "found" : "not found");
       return component.symbol;
     }
-    if (!name_.is_qualified && object_) {
+    // x.T::~T(): a parameter T is meant, even if x's class has a T of its own.
+    if (!name_.is_qualified && object_ && !template_parameter_named(component.header)) {
       locator member = component;
       symbol* s = class_qualified_id_lookup(member, object_, options);
       const bool is_operator = component.header->operator_kind;          // s.operator()<int>(1)
@@ -568,6 +570,16 @@ void join_base_name() { join_name_tokens(nullptr, nt_base); }
 void join_namespace_name() { join_name_tokens(nullptr, nt_namespace); }
 void join_name_of_value() { join_name_tokens(nullptr, nt_value); }
 
+// At "f<" or "operator", of an object whose class isn't known, or has a base that isn't.
+static bool is_unknown_member(const il_type* class_type) {
+  const bool is_operator = lex.curr_token == tok_operator;
+  if (!is_operator && (lex.curr_token != tok_identifier || next_token() != tok_lt)) return false;
+  if (!class_type) return true;
+  if (!class_type->symbol->class_supplement->has_unknown_base) return false;
+  locator name = lex.curr_token_locator;
+  return is_operator || !class_qualified_id_lookup(name, const_cast<il_type*>(class_type));
+}
+
 void join_member_name(const il_type* class_type) {
   const bool is_template = match_template_word();
   if (is_template && lex.curr_token == tok_identifier && class_type) {
@@ -576,12 +588,16 @@ void join_member_name(const il_type* class_type) {
     if (s && next_token() != tok_colon_colon && !template_named(name.symbol))
       error_here(msg_name_after_template_not_template);
   }
-  if (is_template && !class_type && lex.curr_token == tok_identifier && next_token() == tok_lt) {
+  if (is_template && is_unknown_member(class_type)) {
     const source_position at = lex.curr_token_position;
-    get_token();
-    token_cache arguments{};
-    cache_template_argument_list(arguments);
-    discard_token_cache(arguments);
+    locator name = null_locator;
+    if (lex.curr_token == tok_operator) read_operator_name(name);
+    if (next_token() == tok_lt) {
+      get_token();
+      token_cache arguments{};
+      cache_template_argument_list(arguments);
+      discard_token_cache(arguments);
+    }
     lex.curr_token = tok_identifier;
     lex.curr_token_position = at;
     lex.curr_token_locator = error_locator();
@@ -629,6 +645,12 @@ void prefer_tag(locator& name) {
   if (!tag && name.is_class_qualified && name.header == name.qualifier_class->symbol->header)
     tag = name.qualifier_class->symbol;                    // S::S is no constructor here
   if (tag) name.symbol = tag;
+}
+
+bool needs_typename(const locator& name) {
+  if (opt.implicit_typename) return false;
+  const bool is_unknown_member = name.symbol && name.symbol->may_be_value && !name.is_class_qualified;
+  return name.is_member_of_parameter || (is_unknown_member && name.is_of_instance && reads_for_errors_alone());
 }
 
 static const symbol* qualifier_of(const locator& name) { // null: the file scope

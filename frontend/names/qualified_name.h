@@ -33,6 +33,9 @@ void refuse_operator_name(locator& name);                // where only plain nam
 // Where only types can stand: of "struct ::stat" and ": N::stat", not the function stat, which hides it elsewhere.
 void prefer_tag(locator& name);
 
+// T::x or A<T>::x, where nobody knows T: no type without "typename".
+bool needs_typename(const locator& name);
+
 // Says that the qualifier has nothing of this name.
 void report_missing_member(const locator& name);
 void report_missing_declaration(const locator& name);     // void N::f(): it would be declared there first

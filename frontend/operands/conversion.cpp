@@ -604,8 +604,10 @@ static bool conversion_possible(operand& op, il_type* type, message_id failure, 
     return report_impossible_conversion(op, failure, found), false;
   if (!is_possible && takes_only_function(op)) return conversion_possible(op, type, failure, occasion, found);
   if (!is_possible && op.kind == ok_indefinite_function)
-    return error_on_operand(found.is_ambiguous ? msg_ambiguous_instance_of_required_type
-                                               : msg_no_instance_of_required_type, op, op.symbol), false;
+    return error_on_operand(
+               found.is_ambiguous ? msg_ambiguous_instance_of_required_type : msg_no_instance_of_required_type, op,
+               op.symbol, type),
+           false;
   if (!is_possible && is_cplusplus() && is_class_type(type) && is_incomplete_type(type))
     return error_on_operand(msg_conversion_to_incomplete_class, op, type), false;
   if (!is_possible && is_cplusplus() && may_convert_by_class(op, type))

@@ -42,8 +42,8 @@ bool check_catch_type(const il_type* type, const source_position& at) {
   if (is_rvalue_reference_type(type)) {
     error_at(msg_rvalue_reference_catch_type, at);
   } else if (is_incomplete_type(object) && (object == type || !is_void_type(object))) {
-    if (object == type) error_at(msg_incomplete_type_not_allowed, at);
-    else diag_at(opt.microsoft_mode ? sev_warning : sev_soft_error, msg_ptr_or_ref_to_incomplete_type, at);
+    if (object == type) error_at(msg_incomplete_type_not_allowed, at, type);
+    else diag_at(opt.microsoft_mode ? sev_warning : sev_soft_error, msg_ptr_or_ref_to_incomplete_type, at, type);
     return object != type;
   } else if (object == type && is_abstract_class_type(type)) {
     report_abstract_class(msg_abstract_class_catch_type, t, at);

@@ -240,7 +240,7 @@ class argument_scanner {
       il_template_arg* arg = alloc_template_arg(tak_type);
       const source_position at = lex.curr_token_position;
       join_name();
-      if (lex.curr_token == tok_identifier && lex.curr_token_locator.is_member_of_parameter && !opt.implicit_typename)
+      if (lex.curr_token == tok_identifier && needs_typename(lex.curr_token_locator))
         error_here(msg_sym_not_a_type_name, lex.curr_token_locator.symbol);              // A<T::x>
       arg->type = type_name();
       if (opt.strict_mode && !opt.cplusplus11_mode) check_linkage(arg->type, at);
@@ -601,13 +601,32 @@ static const template_instance* checked_class_around(const template_symbol_suppl
   return instance;
 }
 
+// "<T *>", at its ">": what this specialisation is for.
+static bool lists_pattern(const token_cache& list, template_symbol_supplement& of,
+                          const template_symbol_supplement& source) {
+  token_cache tokens = copy_of_token_cache(list);
+  cache_curr_token(tokens);
+  bool is_same;
+  {
+    const trial_reading trial;
+    const pattern_reading pattern(source.params);
+    const token_replay replay(tokens);
+    const template_args args = argument_scanner(&of).scan();
+    is_same = !trial.has_failed() && equal_template_args(args, source.pattern_args);
+  }
+  discard_token_cache(tokens);
+  return is_same;
+}
+
 // A<T> in A, which is read for its errors alone: T isn't known, but the members of A<T> are. Null: another class.
-static symbol* class_around_itself(const template_symbol_supplement& of) {
+static symbol* class_around_itself(template_symbol_supplement& of) {
   const template_instance* instance = checked_class_around(of);
-  if (!instance || instance->source != &of) return nullptr;
+  if (!instance) return nullptr;
   token_cache list{};
   cache_template_argument_list(list);
-  if (!lists_parameters(list, of.params, instance->args)) return rescan_cached_tokens(list), nullptr;
+  const bool is_own = instance->source == &of ? lists_parameters(list, of.params, instance->args)
+                                              : lists_pattern(list, of, *instance->source);
+  if (!is_own) return rescan_cached_tokens(list), nullptr;
   discard_token_cache(list);
   return instance->instance_symbol;
 }

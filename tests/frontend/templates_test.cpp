@@ -137,6 +137,8 @@ TEST(Templates, SpecialisationsInstantiationsAndDepth) {
           template <class T> struct C { virtual ~C() { T t = ""; } }; template <class T> struct E { struct I : C<T> { }; void f(I &); };
           extern template struct D<char>; template struct D<int>; template struct E<int>; template void E<char>::f(I &);)", "2:146 1:146 3:492"},
       {"template <class T> struct A { }; template <class T> struct P { typedef T t; };\nA<A<int>> a;", "2:871"},
+      {"template <int N> struct A { }; template <int N, class X = A<N >> 2>, class Y = A<sizeof(X) >> 0> > struct B { X x; };\n"
+       "A<2> a = B<8>().x;", ""},
       // Where a template's declaration is read first for its meaning, then for what it declares, too.
       {R"(template <class T> struct A { };
           template <class T> A<A<T>> f();
@@ -300,6 +302,17 @@ TEST(Templates, NamesAtTheDefinition) {
 TEST(Templates, BodiesAtTheDefinition) {
   check_cplusplus({
       // All of this may be right, whatever T is.
+      {R"(template <int N> struct G { int g(); }; class K { int k; friend struct G<5>; friend int G<6>::g(); } key;
+          template <int N> int G<N>::g() { return key.k; } void h(int); void h(char);
+          template <class T> struct A { struct Later; int f(T t, Later *p) { struct L : Later { int y; } l; l.y = sizeof(Later);
+            static_cast<void (*)(T)>(h)(t); void (*q)(T) = h; q(t); Later *n = new Later(1); n->~Later();
+            return t.template operator()<int>(1) + p->template operator-<T>(t) + Later::s() + Later(2).i; } };
+          template <class T> struct A<T>::Later { int i; Later(int = 0); static int s(); template <class U> int operator-(U); };
+          template <class T> int k(T) { class L { friend struct G<5>; friend struct G<sizeof(T)>; friend int h(L) { return 1; } };
+            return 1; }
+          int i = k(1);)",
+       "",
+       {"--no_defer_parse_function_templates"}},
       {R"(struct Plain { int p; Plain(int); }; template <class T> struct B; enum E { e }; struct K { static const E k = e; };
           template <class T, int N> struct A : B<T>, T {
             typedef typename T::type V; typedef A Self; struct Later; T x; Plain q; Self *next;
@@ -478,6 +491,9 @@ TEST(Templates, WhatOptionsSay) {
   const char *shortened = "template <class T> struct A { T::X x; };",
              *inherited = "template <class T> struct B { int m; }; template <class T> struct D : B<T> { int f() { return m; } };\n"
                           "int x = D<int>().f();",
+             *nested = "template <class T> struct B { typedef T t; }; template <class T> struct C { B<T>::t x; const B<T *>::t *y; };\n"
+                       "template <class T> struct D { B<B<T>::t> x; }; struct P { typedef int t; };\n"
+                       "template <class T> struct E; template <class T> struct E<T *> : P { typedef T u; E<T *>::u x; P::t y; B<int>::t z; };",
              *qualified = "template <class T> struct A { struct X { }; }; template <class T> int f(typename A<T>::X);\n"
                           "int g(A<int>::X x) { return f(x); }",
              *unwanted = "template <class T> int f(T) { return T::nope; } template <class T> inline int g(T) { return T::nope; }\n"
@@ -487,6 +503,8 @@ TEST(Templates, WhatOptionsSay) {
   check_cplusplus({
       {shortened, "1:760", {"--strict"}},
       {shortened, "", {"--implicit_typename"}},
+      {nested, "1:760 1:760 2:760"},
+      {nested, "", {"--implicit_typename"}},
       {inherited, "1:20"},
       {inherited, "", {"--microsoft"}},
       {qualified, "2:307"},
