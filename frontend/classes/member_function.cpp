@@ -53,12 +53,14 @@ open_class::open_class(il_type* class_type)
 
 open_class::~open_class() { classes.innermost = before_; }
 
-// Also by the object that it's called for: f() const is another function than f().
+// Also by the object that it's called for: f() const is another function than f(). A static member, which has none, is
+// the same as one that has, but not what "void S::f() const" defines.
 static bool is_same_function(const il_routine* declared, il_type* type) {
   const il_routine_type_supplement &a = *skip_typerefs(declared->type)->routine_supplement,
                                    &b = *skip_typerefs(type)->routine_supplement;
   constexpr type_qualifier_set kOfObject = tq_const | tq_volatile | tq_address_space;
-  bool for_same_object = !a.this_class || !((a.this_qualifiers ^ b.this_qualifiers) & kOfObject);
+  const bool has_no_object = !a.this_class && (b.this_class || !declared->symbol->is_class_member);
+  bool for_same_object = has_no_object || !((a.this_qualifiers ^ b.this_qualifiers) & kOfObject);
   return for_same_object && equivalent_param_type_lists(declared->type, type, 0, nullptr);
 }
 

@@ -407,7 +407,7 @@ void initialize_variable(il_variable* variable, const source_position& position,
       init = scan_copied_value(variable->type);
     } else {
       if (lex.curr_token == tok_lparen) range.end = scan_call_arguments(arguments);
-      else if (lacks_constructor(variable->type)) check_for_missing_initializer(variable->symbol, variable->type);
+      else check_for_missing_initializer(variable->symbol, variable->type);
       if (arguments.first && is_array_type(variable->type)) {
         error_at(msg_missing_initializer_list, arguments.first->operand.start_position);
         drop_arg_operand_list(arguments);

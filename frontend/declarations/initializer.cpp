@@ -5,6 +5,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/classes/object.h"
+#include "frontend/declarations/decl_checks.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/copy.h"
@@ -62,8 +63,11 @@ void dump_initialization(const il_variable* variable) {
 // A class may contain another along many ways, so each is searched once.
 using searched_classes = std::unordered_set<const il_type*>;
 
-// Are there parts that nobody gives a value? Not in struct A { struct { } e; int : 3; }.
+// Are there parts that nobody gives a value? Not in struct A { struct { } e; int : 3; }, nor where a constructor does it.
 bool has_values(const il_type* class_type, searched_classes& searched) {
+  for (const symbol* s :
+       overloads_of(class_type->symbol ? class_type->symbol->class_supplement->constructors : nullptr))
+    if (s->kind != sk_member_function || !s->routine->is_compiler_generated) return false;
   const auto has_part = [&](const il_type* part) { return searched.insert(part).second && has_values(part, searched); };
   for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
     if (base->is_direct && has_part(skip_typerefs(base->type))) return true;
@@ -158,27 +162,38 @@ void initializer(decl_parse_state& state, const source_position& position, bool 
   dump_initialization(variable);
 }
 
-// What can't get a value later. A class with constructors sees to it itself.
-void check_for_missing_initializer(const source_position& at, const il_type* type) {
+// Of a const object that nobody gives a value. A constructor of the compiler's own makes it, but sets nothing.
+static int severity_of_unset_const(il_type* type, int severity) {
+  if (lacks_constructor(type)) return severity;
+  return opt.microsoft_mode || in_cfront_mode() ? int(sev_remark) : strict_or(sev_warning);
+}
+
+// What can't get a value later. A class with constructors of its own sees to it itself.
+void check_for_missing_initializer(const source_position& at, il_type* type) {
   if (is_error_type(type)) return;
-  const il_type* object = skip_typerefs(innermost_array_element_type(const_cast<il_type*>(type)));
+  const il_type* object = skip_typerefs(innermost_array_element_type(type));
   const bool is_class = is_class_kind(object->kind), is_const = type_qualifiers(type, false) & tq_const;
   if (is_const && !is_class) soft_error_at(msg_missing_initializer_on_unnamed_const, at);
-  else if (is_const && has_values(object)) soft_error_at(msg_missing_default_constructor_on_unnamed_const, at, object);
-  else if (is_class && has_lasting_member(object)) soft_error_at(msg_unnamed_object_with_uninitialized_field, at);
+  else if (is_const && has_values(object))
+    diag_at(severity_of_unset_const(type, sev_soft_error), msg_missing_default_constructor_on_unnamed_const, at,
+            object);
+  else if (lacks_constructor(type) && has_lasting_member(object))
+    soft_error_at(msg_unnamed_object_with_uninitialized_field, at);
 }
 
 void check_for_missing_initializer(symbol* s, il_type* type) {
   if (!is_cplusplus() || s->variable->init_kind != initk_none || is_error_type(type)) return;
   const il_type* object = skip_typerefs(innermost_array_element_type(type));
   const bool is_class = is_class_kind(object->kind), is_const = type_qualifiers(type, false) & tq_const;
-  if (is_class && object->class_supplement->is_lambda_closure)
+  if (lacks_constructor(type) && object->class_supplement->is_lambda_closure)
     return error_at(msg_no_default_constructor, s->position, object);
   if (is_reference_type(type)) return error_at(msg_missing_initializer_on_reference, s->position, s);
   if (is_const && !is_class) return error_at(msg_missing_initializer_on_const, s->position, s);
   if (is_const && has_values(object))
-    return error_at(msg_missing_default_constructor_on_const, s->position, s, object);
-  if (is_class && has_lasting_member(object)) error_at(msg_var_with_uninitialized_member, s->position, s);
+    return diag_at(severity_of_unset_const(type, sev_error), msg_missing_default_constructor_on_const, s->position, s,
+                   object);
+  if (lacks_constructor(type) && has_lasting_member(object))
+    error_at(msg_var_with_uninitialized_member, s->position, s);
 }
 
 } // namespace fe

@@ -14,7 +14,7 @@ void initializer(decl_parse_state& state, const source_position& position, bool 
 
 // A variable declared without one.
 void check_for_missing_initializer(symbol* variable, il_type* type);
-void check_for_missing_initializer(const source_position& at, const il_type* type);     // new const int
+void check_for_missing_initializer(const source_position& at, il_type* type);  // new const int
 void check_zero_value(const source_position& at, const il_type* type);   // S(), {1}: no reference begins with zeros
 
 // Of a class without constructors: a const or a reference.

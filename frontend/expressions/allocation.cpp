@@ -109,7 +109,7 @@ il_dynamic_init* scan_new_initializer(il_type*& type, bool is_array, const sourc
     drop_arg_operand_list(arguments);
   } else if (constructed_class(type)) {
     const bool is_empty = is_written && !arguments;
-    if (!is_written && lacks_constructor(type)) check_for_missing_initializer(range.start, type);
+    if (!is_written) check_for_missing_initializer(range.start, type);
     init = construct_object(type, arguments, all, is_array ? or_whole : or_allocated);
     if (init && is_empty) begin_with_zeros(init);
   } else if (!arguments) {
@@ -243,8 +243,12 @@ void scan_new_operator(operand& op, uint32_t) {
   const allocation_kind kind = is_array && (opt.opencl_level || opt.array_new_and_delete) ? alk_new_array : alk_new;
   symbol* set = is_error_type(type) ? nullptr : allocation_functions(kind, type, is_global);
   if (!set && !is_error_type(type)) error_in_expr_at(msg_no_array_new_delete_operator, range.start);
+  if (set && set->is_ambiguous) {  // several bases have one
+    error_in_expr_at(msg_ambiguous_name, range.start, set);
+    set = nullptr;
+  }
   if ((is_incomplete_type(type) || is_function_type(innermost_array_element_type(type))) && !is_error_type(type)) {
-    error_in_expr_at(msg_incomplete_type_not_allowed, range.start);
+    error_in_expr_at(msg_incomplete_type_not_allowed, range.start, type);
     set = nullptr;
   }
   if (set && is_too_large(type, count)) {

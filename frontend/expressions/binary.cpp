@@ -95,6 +95,10 @@ static void build_pointer_difference(binary_operator& op) {
   il_type *a = skip_typerefs(op.left.type)->pointed_type, *b = skip_typerefs(op.right.type)->pointed_type;
   if (!address_space_converts(a, b) || !f_types_are_compatible(a, b, cf_accept_error | cf_ignore_qualifiers)) {
     if (is_error_type(pointer_common_type(op.left, op.right, op.at))) return op.fail();
+    if (is_class_type(a) && is_class_type(b) && !opt.microsoft_mode && !in_cfront_mode()) {  // a class and its base
+      error_in_expr_at(msg_operand_types_incompatible, op.at, op.left.type, op.right.type);
+      return op.fail();
+    }
     int sev = opt.strict_mode ? diag.strict_mode_severity : int(sev_warning);
     diag_in_expr_at(sev, msg_nonstd_pointer_subtraction, op.at, op.left.type, op.right.type);
   }

@@ -334,17 +334,14 @@ il_type* called_type(operand& callee) {
 
 } // namespace
 
-// A function that may change its object is none for a const one, one for local objects none for others. Constant memory
-// has copies of all functions.
+// A function that may change its object is none for a const one, one for local objects none for others.
 static bool object_fits_function(const operand& callee, const il_routine* routine, const il_type* type) {
   const il_expr_node* object = callee.object;
   const il_routine_type_supplement& prototype = *skip_typerefs(type)->routine_supplement;
   if (!object || !routine || !prototype.this_class || routine->special_kind == sfk_destructor) return true;
   const il_type* own = is_pointer_type(object->type) ? skip_typerefs(object->type)->pointed_type : object->type;
-  const type_qualifier_set given = own_qualifiers(own);
-  const type_qualifier_set counted = address_space_of(given) == as_constant ? tq_volatile : tq_const | tq_volatile;
-  if (!(given & counted & ~prototype.this_qualifiers) && reaches_object(prototype, own, true)) return true;
-  const type_qualifier_set missing = given & counted & ~prototype.this_qualifiers;
+  const type_qualifier_set missing = object_qualifiers(own) & ~prototype.this_qualifiers;
+  if (!missing && reaches_object(prototype, own, true)) return true;
   const bool is_old = opt.cfront_2_1_mode && missing == tq_const && reaches_object(prototype, own, true);
   if (is_old) diag_in_expr_at(diag.anachronism_severity, msg_nonconst_function_on_const_object, callee.start_position);
   else error_in_expr_at(msg_object_qualifiers_incompatible_with_member, callee.start_position, routine->symbol);

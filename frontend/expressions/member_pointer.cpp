@@ -45,7 +45,12 @@ bool scan_address_of_member(operand& op) {
   check_member_access(name.symbol, is_short ? nullptr : name.qualifier_class, name.position);
   record_symbol_reference(su_address, s, name.position, true);
   if (!is_function && s->field->is_bit_field) error_in_expr_at(msg_address_of_bit_field, name.position);
-  make_ptr_to_member_operand(s, {name.position, lex.curr_token_end_position}, op);
+  if (!is_function && is_reference_type(s->field->type)) {
+    error_in_expr_at(msg_bad_member_type_in_ptr_to_member, name.position, s->field->type);
+    init_error_operand(op);
+  } else {
+    make_ptr_to_member_operand(s, {name.position, lex.curr_token_end_position}, op);
+  }
   get_token();
   return true;
 }
@@ -71,8 +76,7 @@ static il_type* check_member_object(const operator_use& use, bool through_pointe
 // (o.*f)(1): the call takes the pointer and the object.
 static void select_function_by_pointer(const operator_use& use, il_expr_node* object, const il_type* object_type) {
   const il_type* function = skip_typerefs(skip_typerefs(use.right->type)->member_type);
-  const type_qualifier_set given = own_qualifiers(object_type) & (tq_const | tq_volatile);
-  if (given & ~function->routine_supplement->this_qualifiers ||
+  if (object_qualifiers(object_type) & ~function->routine_supplement->this_qualifiers ||
       !reaches_object(*function->routine_supplement, object_type, false)) {
     error_in_expr_at(msg_object_qualifiers_incompatible, use.at);
     return convert_operand_to_error(use.left);

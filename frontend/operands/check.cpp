@@ -68,11 +68,11 @@ bool require_pointer_operand(operand& op, message_id m) {
   return require(is_pointer_type(op.type), op, m);
 }
 
-// GNU C counts in bytes behind a pointer to void or to a function.
+// GNU C, but not its C++, counts in bytes behind a pointer to void or to a function.
 bool require_complete_object_pointer_operand(operand& op, message_id m) {
   if (!require_pointer_operand(op, m)) return false;
   const il_type* pointee = skip_typerefs(op.type)->pointed_type;
-  if (is_gnu_mode() && (is_void_type(pointee) || is_function_type(pointee))) {
+  if (opt.gnu_c_mode && (is_void_type(pointee) || is_function_type(pointee))) {
     warning_in_expr_at(msg_arithmetic_on_void_pointer, op.start_position);
     return true;
   }

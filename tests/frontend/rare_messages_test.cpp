@@ -152,6 +152,14 @@ TEST(RareMessages, Operands) {
        {"--g++"}},
       {"1:353", "struct A { int operator+(int); }; struct B { int operator+(int); }; struct C : A, B { }; "
                 "int f(C c) { return c + 1; }"},
+      {"2:269 3:269", "struct A { void *operator new(unsigned); void *operator new[](unsigned); }; struct B : A { }; struct C : A { };\n"
+                      "struct D { void *operator new(unsigned); }; struct E : A, D { }; void *e = new E, *f = new B, *g = ::new E;\n"
+                      "struct F { void *operator new[](unsigned); }; struct G : B, C, F { }; void *h = new G[2], *i = new G;"},
+      {"2:561 3:42 4:855 5:855", "struct A { int &r; static int &s; int *p; }; struct B : A { A a; };\n"
+                                 "void f() { &B::p; &A::s; &A::r; }\nlong g(A *a, const A *b, B *c) { return a - b + (a - c); }\n"
+                                 "void *h(void *p) { return p + 1; }\nvoid i(void (*p)()) { ++p; }", {"--no_warnings"}},
+      {"", "enum { a = int(4.2 * 2), b = static_cast<int>(1.5), c = (int)2.5 }; int d[unsigned(2.5)], e[a == 8 ? 1 : -1];", {"--strict"}},
+      {"2:59 3:850", "int f();\nenum { a = int(f()) };\nenum { b = double(2.5) };", {"--strict"}},
       {"1:2187", "struct V { int operator[](int); }; struct T { V v; }; int i = __builtin_offsetof(T, v[1]);"},
       {"1:1737", "int f() { union { int a; }; a = 1; return [=]() { return a; }(); }", {"--c++11"}},
       {"2:139 3:139 4:161 5:464", "struct A { int x; }; struct B : A { }; struct V : virtual A { }; B f(); V g();\n"

@@ -38,6 +38,12 @@ TEST(RefusedClasses, ObjectsThatCantDoIt) {
           void i(const A &a) { a.f(); }
           void j(const A *p) { p->f(); }
           void k(const A *p) { delete p; })", "3:1089 4:1089"},
+      {R"(struct A { static void f(); static void g(); }; template <class T> struct B { static void f(); };
+          void A::f() { }
+          void A::g() const { }
+          template <class T> void B<T>::f() const { })", "3:150 4:150"},
+      {R"(struct S { enum T { a }; struct U { }; }; template <class T, class U> void f(T &t, U *u) { t.T::~T(); u->U::~U(); }
+          void g(S &s) { f(s, &s); })", ""},
       {R"(struct A { int x : 3; int y; }; void f(A &a) { int &s = a.y; const int &r = a.x; s = r; }
           void g(A &a) { int &r = a.x; })", "2:141"},
       {R"(struct A { int &x; A(int &y) : x(y) { } }; struct B { A a; B(int &y) : a(y) { } };
@@ -54,6 +60,10 @@ TEST(RefusedClasses, ObjectsThatCantDoIt) {
           void h(A &a, B &b) { f(b, a.x); b.x = sizeof(g(a)); }
           void i(A &a) { f(a); })", "3:1293w"},
   });
+  // Constant memory is const.
+  check({{R"(struct S { int x; int f(); int g() const; int h() const; int h(); }; constant S c = {1};
+             kernel void k(global int *o, constant S *p) { o[0] = c.g() + p->h(); o[1] = c.f(); })",
+          "2:1089", {"--c++", "--no_warnings"}}});
 }
 
 TEST(RefusedClasses, Operators) {
@@ -440,6 +450,11 @@ TEST(RefusedClasses, ObjectsWithoutValue) {
           struct E : public S { struct { } e; }; const E i;)",
        "1:371w 2:519 3:815 4:520 5:812 6:830 7:1722r 8:814",
        {"--remarks"}},
+      // A constructor of the compiler's own sets no int.
+      {R"(struct A { int x; A(); }; struct B { A a; virtual void f(); }; struct C { A a; int x; }; struct D : C { };
+          const B a; const C b = C(); extern const C c;
+          const C d; const D e[2]; void f() { new const B; new const C(); new const C; })",
+       "3:814w 3:814w 3:815w"},
       {R"(void f(int x) { void g(int = x); static int y; void h(int = y, int = sizeof x); })",
        "1:397",
        {"--no_warnings"}},

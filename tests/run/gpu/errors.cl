@@ -4,7 +4,8 @@
 // RUN: not %run -t deverel -o -DRECURSION %s i32[]:1 2>&1 | FileCheck --check-prefix RECURSION %s
 // RUN: not %run -t deverel -o -DRING %s i32[]:1 2>&1 | FileCheck --check-prefix RECURSION %s
 // RECURSION: E022:Recursive Function detected!
-// RUN: not %run -t deverel -o '-w -DCAST' %s i32[]:1 2>&1 | FileCheck --check-prefix CAST %s
+// RUN: not %run -t deverel -o -DCAST %s i32[]:1 2>&1 | FileCheck --check-prefix CAST %s
+// CAST: warning: invalid type conversion
 // CAST: E028:Flat address is not supported!
 // RUN: not %run -t deverel -o '-w -DUNDEFINED' %s i32[]:1 2>&1 | FileCheck --check-prefix UNDEFINED %s
 // UNDEFINED: memcmp is called but not defined
