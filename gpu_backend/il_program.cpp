@@ -161,7 +161,9 @@ KernelMetadata ILProgram::getKernelMetadata(uint32_t i) const {
 
 KernelMetadata ILProgram::getFirstBlockMetadata() const {
   KernelMetadata metadata;
-  if (!metadataBlocks.empty()) metadataBlocks[0]->readMetadata(metadata);
+  if (metadataBlocks.empty()) return metadata;
+  metadata.kernelName = metadataBlocks[0]->name;
+  metadataBlocks[0]->readMetadata(metadata);
   return metadata;
 }
 

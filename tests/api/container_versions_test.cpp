@@ -82,6 +82,9 @@ TEST(ContainerVersions, UpgradeRewritesGpuKernels) {
   size_t size = sizeof sizes;
   EXPECT_EQ(vtcQueryInfo(compiler, binary, VTC_QUERY_MEMORY_SIZES, "f", sizes, &size), VTC_SUCCESS);
   EXPECT_EQ(sizes[3], 16u);
+  std::string name(17, '\0');
+  EXPECT_EQ(vtcQueryInfo(compiler, binary, VTC_QUERY_KERNEL_NAME, "f", name.data(), &(size = name.size())), VTC_SUCCESS);
+  EXPECT_EQ(name, "__OpenCL_f_kernel");
 }
 
 TEST(ContainerVersions, DamagedOlderImages) {
