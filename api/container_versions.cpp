@@ -197,8 +197,10 @@ void upgradeContainer(BinaryContainer& container, uint32_t version) {
   container.decodeMachine(kind, value);
   TargetInfo target = container.target();
   if (kind == MachineKind::LegacyGpu) target = findChip(VTC_ARCH_ZORIL, kLegacyChips[value]);
-  if (kind == MachineKind::LegacyCpu)
-    target = chipOfCpuCode(container.elfType() == ET_REL ? VTC_ARCH_X86 : VTC_ARCH_X86_64, value);
+  if (kind == MachineKind::LegacyCpu) {
+    const bool is32Bit = container.elfType() == ET_REL && !container.isElf64();
+    target = chipOfCpuCode(is32Bit ? VTC_ARCH_X86 : VTC_ARCH_X86_64, value);
+  }
 
   const bool x86 = isX86Target(target);
   moveWholeSections(container, legacyNaming(x86), currentNaming(x86));

@@ -103,6 +103,7 @@ class BinaryContainer {
   void setTarget(const TargetInfo& target) { setMachineForArch(target), setChipInFlags(target); }
   TargetInfo target() const { return {sizeof(TargetInfo), archOf(machine), flags & 0xFFFF}; }
   uint16_t elfType() const { return type; }
+  bool isElf64() const { return elfClass == 2; }
   void setElfType(uint16_t value) { type = value; }
   void setElfFlags(uint32_t value) { flags = value; }
 

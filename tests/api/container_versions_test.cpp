@@ -49,6 +49,13 @@ TEST(ContainerVersions, OlderImagesNameTheirChipByACode) {
     EXPECT_EQ(binary->target.arch, c.arch) << c.machine;
     EXPECT_STREQ(vtcGetChip(&binary->target), c.chip);
   }
+
+  // A program without machine code has the type of 32-bit ones, but wide addresses.
+  Binary source(TargetInfo{12, VTC_ARCH_X86_64, 1});
+  const std::string older = Binary(vtcCreateFromBinary(source, 2)).image();
+  Binary binary(vtcReadFromMem(older.data(), older.size(), nullptr));
+  ASSERT_TRUE(binary);
+  EXPECT_EQ(binary->target.arch, VTC_ARCH_X86_64);
 }
 
 // A binary as an older compiler wrote it for Deverel.
