@@ -336,7 +336,8 @@ class SCTransformScratch {
   // How many waves must be able to run at once: as many as now, when others hide the time of accesses to other memory.
   uint32_t WavesFor(uint32_t sgprs, uint32_t vgprs) const {
     const SCShaderInfo* info = compiler_->shaderInfo;
-    const uint32_t now = target_->WavesForRegisters(info->numSgprs, info->numVgprs);
+    const uint32_t most = std::max(target_->WavesForLds(), 1u);      // groups share it
+    const uint32_t now = std::min(target_->WavesForRegisters(info->numSgprs, info->numVgprs), most);
     const uint32_t then = target_->WavesForRegisters(sgprs, vgprs);
     const double part = vmemCycles_ / totalCycles_, scalarPart = smemCycles_ / totalCycles_;
     const bool hides =
