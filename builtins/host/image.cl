@@ -32,9 +32,9 @@ static __constant struct {
     {4, {1, 2, 3, 0}, {3, 0, 1, 2}},         // ARGB
     {1, {0, 0, 0, 0}, {0}},                  // INTENSITY
     {1, {0, 0, 0, ONE}, {0}},                // LUMINANCE
-    {2, {0, NONE, NONE, ONE}, {0, 3}},       // Rx
-    {3, {0, 1, NONE, ONE}, {0, 1, 3}},       // RGx
-    {4, {0, 1, 2, ONE}, {0, 1, 2, 3}},       // RGBx
+    {1, {0, NONE, NONE, ONE}, {0}},          // Rx: as R, but nothing outside is opaque; so the next two
+    {2, {0, 1, NONE, ONE}, {0, 1}},          // RGx
+    {3, {0, 1, 2, ONE}, {0, 1, 2}},          // RGBx
     {1, {0, NONE, NONE, ONE}, {0}},          // DEPTH
 };
 static __constant uchar kBytes[] = {1, 2, 1, 2, 0, 0, 0, 1, 2, 4, 1, 2, 4, 2, 4};  // of a channel, by its type
@@ -89,8 +89,8 @@ INLINE uint channelAsUint(const __global uchar* p, uint type) {
       } else {                                                                                                   \
         for (int i = 0; i < kOrders[order].channels; ++i) stored[i] = channelAs##name(p + i * kBytes[type], type); \
       }                                                                                                          \
-    } else if (order >= 10 && order <= 12) {                                                                                    \
-      return 0; /* the orders with padding have no border that is opaque */                                      \
+    } else if (order >= 10 && order <= 12) {                                                                     \
+      return 0; /* Rx, RGx and RGBx have no opaque border */                                                     \
     }                                                                                                            \
     __constant const uchar* from = kOrders[order].read;                                                          \
     return (element##4)(stored[from[0]], stored[from[1]], stored[from[2]], stored[from[3]]);                     \

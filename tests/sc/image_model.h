@@ -25,7 +25,7 @@ struct ImageModel {
   int64_t size[3];
   uint32_t axes;
   bool isArray;
-  const char* stored = "rgba";   // the channels of a texel; x: nothing
+  const char* stored = "rgba";   // the channels of a texel; x: no channel
   uint32_t type = Raw;
 
   explicit ImageModel(const uint32_t* d)
@@ -43,16 +43,17 @@ struct ImageModel {
 
   enum Type : uint32_t { Snorm8, Snorm16, Unorm8, Unorm16, Packed565, Packed555, Packed101010, Int8, Int16, Int32, Uint8,
                          Uint16, Uint32, Half, Float, Raw };
+  uint32_t Channels() const { return strcspn(stored, "x"); }
   bool IsPacked() const { return type >= Packed565 && type <= Packed101010; }
   uint32_t TexelBytes() const {
     static const uint8_t kBytes[] = {1, 2, 1, 2, 2, 2, 4, 1, 2, 4, 1, 2, 4, 2, 4, 4};
-    return kBytes[type] * (IsPacked() ? 1 : strlen(stored));
+    return kBytes[type] * (IsPacked() ? 1 : Channels());
   }
   Texel Decode(const uint8_t* at) const {
     Texel texel = {0, 0, 0, IsInteger() ? 1 : BitsOf(1)};
-    for (uint32_t i = 0; i < strlen(stored); ++i) {
+    for (uint32_t i = 0; i < Channels(); ++i) {
       const uint32_t value = IsPacked() ? BitsOf(float(Packed(at) >> Shift(i) & Largest(i)) / Largest(i))
-                                        : Channel(at + TexelBytes() / strlen(stored) * i);
+                                        : Channel(at + TexelBytes() / Channels() * i);
       for (uint32_t channel = 0; channel < 4; ++channel)
         if (Holds(stored[i], channel)) texel[channel] = value;
     }
@@ -60,11 +61,11 @@ struct ImageModel {
   }
   void Encode(const Texel& texel, uint8_t* at) const {
     uint32_t packed = 0;
-    for (uint32_t i = 0; i < strlen(stored); ++i) {
+    for (uint32_t i = 0; i < Channels(); ++i) {
       uint32_t from = 0;
       while (!Holds(stored[i], from) && from < 3) ++from;
       if (IsPacked()) packed |= uint32_t(Rounded(texel[from], 0, 1, Largest(i))) << Shift(i);
-      else SetChannel(texel[from], at + TexelBytes() / strlen(stored) * i);
+      else SetChannel(texel[from], at + TexelBytes() / Channels() * i);
     }
     if (IsPacked()) memcpy(at, &packed, TexelBytes());
   }

@@ -135,7 +135,7 @@ struct Argument {
     order = 0x10B0 + (orderRow - kOrders);
     channelType = 0x10D0 + (typeRow - kTypes);
     const bool isPacked = isdigit(typeName[0]);
-    texelNumbers = isPacked ? 1 : orderName.size();
+    texelNumbers = isPacked ? 1 : orderName.find('x') == orderName.npos ? orderName.size() : orderName.size() - 1;
     return (*typeRow)[1];
   }
 
