@@ -55,7 +55,7 @@ class CodeGenPhase final : public LlvmCompilerPhase {
   bool emitX86(Generator& generator);
   bool isOrdinary();
   bool hasAllInstructions(const llvm::TargetMachine&);
-  void warnOfUndefined(std::string_view object);
+  bool checkUndefined(std::string_view object, bool hasKernels);
 };
 
 // LLVM writes into it; nothing is copied afterwards.
@@ -347,6 +347,7 @@ bool CodeGenPhase::isOrdinary() {
 bool CodeGenPhase::emitX86(Generator& generator) {
   const bool is64Bit = binary->target.arch == VTC_ARCH_X86_64, useJit = options->values.useJit;
   prepareForHost(*module, binary->target, useJit);
+  const bool runsAlone = hasKernels(*module);
 
   llvm::legacy::PassManager& passes = generator.passes;
   if (!generator.functions) {
@@ -368,22 +369,26 @@ bool CodeGenPhase::emitX86(Generator& generator) {
 
   std::string code;
   code.swap(generator.code);
-  if (useJit) warnOfUndefined(code);
+  if (useJit && !checkUndefined(code, runsAlone)) return false;
   text = useJit ? encodeObjectImage(code) : std::move(code);
   return true;
 }
 
-// Such an object can be stored but not loaded, and then nobody would say why.
-void CodeGenPhase::warnOfUndefined(std::string_view object) {
-  if (!compileOptions.logText) return;
+// What kernels call nobody can add later. Other programs may get it from a linker; without one their objects can be
+// stored but not loaded, and then nobody would say why.
+bool CodeGenPhase::checkUndefined(std::string_view object, bool hasKernels) {
   const auto file =
       llvm::cantFail(llvm::object::ObjectFile::createELFObjectFile({{object.data(), object.size()}, ""}));
+  bool isWhole = true;
   for (const auto& symbol : file->symbols()) {
     const uint32_t flags = llvm::cantFail(symbol.getFlags());
-    const llvm::StringRef name = llvm::cantFail(symbol.getName());
-    if (flags & llvm::object::SymbolRef::SF_Undefined && !(flags & llvm::object::SymbolRef::SF_Weak))
-      *compileOptions.logText += "Warning: '" + name.str() + "' is called but not defined.\n";
+    const std::string name = llvm::cantFail(symbol.getName()).str();
+    if (!(flags & llvm::object::SymbolRef::SF_Undefined) || flags & llvm::object::SymbolRef::SF_Weak) continue;
+    isWhole = false;
+    if (hasKernels) log += name + " is called but not defined.\n";
+    else if (compileOptions.logText) *compileOptions.logText += "Warning: '" + name + "' is called but not defined.\n";
   }
+  return isWhole || !hasKernels;
 }
 
 bool CodeGenPhase::emitIl(llvm::TargetMachine& machine) {

@@ -211,6 +211,8 @@ TEST(Compile, BadPrograms) {
       {"define void @f() { call void asm sideeffect \"nonsense\", \"\"()\n ret void }", VTC_CODEGEN_FAILURE,
        "invalid instruction mnemonic"},
       {kForeignInstruction, VTC_CODEGEN_FAILURE, "Cannot select"},
+      {"declare void @g()\ndefine void @__OpenCL_k_kernel() { call void @g()\n ret void }", VTC_CODEGEN_FAILURE,
+       "g is called but not defined.\n"},
       {kAdd, VTC_SUCCESS, ""},
   };
   FatalErrorsLeak leak;
