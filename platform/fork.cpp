@@ -9,7 +9,7 @@
 namespace host {
 namespace {
 
-constexpr int kLongestWait = 5000;  // milliseconds
+constexpr int kLongestWait = 20000;  // milliseconds: busy machines take that long for a first compile
 
 std::mutex sharing;
 thread_local unsigned held;  // by this thread: how often

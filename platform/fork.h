@@ -19,7 +19,7 @@ class Sharing {
 };
 
 // Held around the first work of its kind in this process, which makes static objects that stay. A fork waits for it,
-// too, but no longer than some seconds: that thread may in turn be waiting for the one that forks.
+// too, but no longer than 20 seconds: that thread may in turn be waiting for the one that forks.
 class FirstTime {
  public:
   explicit FirstTime(std::atomic<bool>& done);  // true from the first end on
