@@ -205,6 +205,7 @@ class Parser {
   void applyAlias(Option option, const char* text) {
     switch (option) {
       case Option::clOptDisable: return give(Option::O, '0');
+      case Option::clNoSignedZeroes: return give(Option::clNoSignedZeros, 1);  // how OpenCL's clLinkProgram spells it
       case Option::saveTemps: return saveTemps(0x187F, text);
       case Option::saveTempsAll: return saveTemps(0x7FFF, text);
       case Option::o: return saveTemps(0x80, text);

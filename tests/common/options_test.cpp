@@ -47,6 +47,7 @@ TEST(BuildOptions, EveryRowDoesWhatItsFlagsSay) {
   };
   const std::map<std::string, Special> specials = {
       {"cl-opt-disable", {"", "O=0"}},
+      {"cl-no-signed-zeroes", {"", "cl-no-signed-zeros=1"}},
       {"cl-unsafe-math-optimizations",
        {"", "cl-mad-enable=1 cl-no-signed-zeros=1 cl-unsafe-math-optimizations=1"}},
       {"cl-fast-relaxed-math",
