@@ -320,7 +320,8 @@ typedef struct PrintfRecord {
  * Memory: addresses count from the base of the buffer that the host gives as VTC_USER_MEMORY. They have 32 bits for
  * "zoril". For "zoril64" they have 64, and the buffer is all that the chip can reach, from 0 on. 0 is the null pointer.
  *
- * Arguments: cbIndex and cbOffset of a KernelArgRecord tell where one begins, always at a multiple of 16.
+ * Arguments: cbIndex and cbOffset of a KernelArgRecord tell where one begins, always at a multiple of 16. The buffer
+ * ends behind the last one, at the next multiple of 16.
  *   - Numbers, vectors and structures lie there as C has them; vectors of 3 elements take the room of 4. But char8,
  *     char16, short8, short16 and their unsigned forms have four elements in each 16 bytes: elements 4 to 7 begin 16
  *     bytes behind 0 to 3, and so on.
@@ -336,8 +337,9 @@ typedef struct PrintfRecord {
  *
  * printf: kernels that have PrintfRecords want a buffer with a part for each work-item, in the order of global ids, x
  * first. A part begins with the number of 32-bit words that the work-item wrote behind it, which the host sets to 0
- * before. They are, for each call, the printfId and the arguments. These fill whole words; of a string there is its
- * text, with its NUL. A call that no longer fits is left out. */
+ * before. They are, for each call, the printfId and the arguments. Each of these begins a new word, and its elements
+ * follow each other without gaps: a char4 fills one word, a short3 two. Of a string there is its text, with its NUL. A
+ * call that no longer fits is left out. */
 
 typedef uint32_t VtcUserDataKind;
 enum {
@@ -350,7 +352,8 @@ enum {
   VTC_USER_COUNTERS = 7,  /* a part of the memory that all groups share: where it begins, times 2^16, plus its size, in
                              bytes. Counter n is its word n */
   VTC_USER_REGION = 8,    /* another part, region memory, which begins with zeros */
-  /* The chip's address, in 2 words, of a table with an entry for each number. */
+  /* The chip's address, in 2 words, of a table with an entry for each number up to the largest that the kernel's
+   * records name: resourceIds, ids of samplers, constant buffers. That of memory has 64. */
   VTC_USER_IMAGES = 17,         /* 8 words an entry */
   VTC_USER_SAMPLERS = 19,       /* 4 words */
   VTC_USER_CONSTANT_TABLE = 20, /* 4 words */
@@ -391,10 +394,11 @@ typedef struct VtcGpuKernel {
   uint32_t userDataCount, userDataOffset; /* words 699, 700: VtcUserData[] */
   uint32_t reserved7[27];
   uint32_t pgmRsrc2; /* word 728: the chip's register COMPUTE_PGM_RSRC2. By it the chip puts behind the user data, whose
-                        registers bits 1 to 5 count, those of a group's ids x, y and z that bits 7 to 9 ask for, and for
-                        bit 0 where the wave's part of private memory begins, in bytes. A work-item's ids in its group,
-                        x first, are in vector registers, one more than bits 11 and 12 say. Bits 15 to 23 are localSize
-                        in units of 256 bytes on chips of the family EK, of 512 on others */
+                        registers bits 1 to 5 count, those of a group's ids x, y and z that bits 7 to 9 ask for, for bit
+                        10 a word that kernels don't read, and for bit 0 where the wave's part of private memory begins,
+                        in bytes. A work-item's ids in its group, x first, are in vector registers, one more than bits
+                        11 and 12 say. Bits 15 to 23 are localSize in units of 256 bytes on chips of the family EK, of
+                        512 on others; a host that gives a group less puts that there */
 } VtcGpuKernel;
 
 /* Constant buffer 0. Sizes and counts are 1 in dimensions that the kernel doesn't have. */
@@ -470,7 +474,7 @@ typedef struct TargetInfo {
 
 /* Given to vtcCompilerInit. A library name selects a phase library; null keeps the built-in phase. */
 typedef struct CompilerOptions {
-  uint32_t structSize;   /* sizeof; less the two callbacks: the form without them */
+  uint32_t structSize;   /* sizeof less the two callbacks: the form without them. Any other number: all fields */
   const char* clLibrary; /* the compiler library; also the default of the next five */
   const char* frontEndLibrary;
   const char* optimizerLibrary;
@@ -693,15 +697,16 @@ typedef struct CompilerHandle {
  *     8 to 37      vectors: five each of types 1 to 6, with 2, 3, 4, 8 and 16 elements;
  *                  those of 3 take the room of 4
  *     40, 42       a struct, or a gap in one: rows for its members or bytes follow, then one of type 0 with the
- *                  parameter's name. An array has the rows of each element, one after the other. Members lie as
- *                  arguments do; gaps are what comes to that, at the end, too
+ *                  parameter's name. An array has the rows of each element, one after the other. Members lie as C
+ *                  has them: a float8 at a multiple of 32. Gaps are what comes to that, at the end, too
  *
  * The space is that of a pointer: 1 local, 2 constant, 3 global, 4 region. Qualifiers are 1 and 2 for images that
- * are read and written, 4, 8 and 16 for pointers that are const, restrict and volatile.
+ * are read and written, 4, 8 and 16 for pointers that are const, restrict and volatile. vec_type_hint isn't told.
  *
  * Before it runs a kernel, the host stores the address of its VtcHost in the program's variable ___zor_host.
  * A program that asks nothing doesn't have it. Every function answers for the work-item that calls it, so one
- * record serves all threads, groups and kernels of a process.
+ * record serves all threads, groups and kernels of a process. A host that runs work-items on stacks of their own gives
+ * each 16 KB, besides its private variables and what the host's own functions take.
  *
  * Plain C (-Wf,--opencl=0) and C++ (-Wf,--opencl=0 -x vuz++) have functions instead of kernels, in C++ best declared
  * extern "C". If the program has them, a host calls `void _main(void)` first, which makes the objects at file scope,
@@ -733,7 +738,8 @@ typedef struct VtcHost {
   int (*printf)(const char* format, ...);
 } VtcHost;
 
-/* An image argument is the address of this record. Channel order and type are OpenCL's numbers. */
+/* An image argument is the address of this record. Channel order and type are OpenCL's numbers: all orders up to
+ * CL_DEPTH and all types up to CL_FLOAT can be read and written. */
 typedef struct VtcHostImage {
   void* data;
   size_t width, height, depth; /* in texels; 1 where the image has no such dimension */
@@ -750,14 +756,10 @@ typedef struct VtcHostPipe {
   uint32_t state[31];
 } VtcHostPipe;
 
-#if defined(__cplusplus)
-#define VTC_STATIC_ASSERT static_assert
-#else
-#define VTC_STATIC_ASSERT _Static_assert
-#endif
-/* The sizes in a 32-bit and in a 64-bit process. */
+/* The sizes in a 32-bit and in a 64-bit process. With another one the array's size is -1: an error in C and C++ of any
+ * age. */
 #define VTC_RECORD_SIZE(type, size32, size64) \
-  VTC_STATIC_ASSERT(sizeof(type) == (sizeof(void*) == 4 ? (size32) : (size64)), #type " has a fixed layout")
+  typedef char VtcSizeOf##type[sizeof(type) == (sizeof(void*) == 4 ? (size32) : (size64)) ? 1 : -1]
 VTC_RECORD_SIZE(TargetInfo, 12, 12);
 VTC_RECORD_SIZE(CompilerOptions, 40, 80);
 VTC_RECORD_SIZE(BinaryOptions, 28, 48);
@@ -795,20 +797,26 @@ VTC_API const char* vtcGetErrorString(VtcError error);
  *
  * A compile from source takes the source out of the binary, also when it fails, unless -fbin-source is given.
  * What a later compile from VTC_TYPE_DEFAULT starts with is the furthest of what is left. A source with a NUL in
- * it is an error.
+ * it is an error, and an empty one can't be inserted: a blank can. Header files are read from the folders that the
+ * option -I names, never from memory.
  *
  * The log callback is called when a call fails, with the whole build log, and by vtcDisassemble with the listing.
  * Warnings of a success are in vtcGetCompilerLog.
  *
- * vtcLink makes one program of the LLVM IR that the binaries hold (compile them to VTC_TYPE_LLVMIR_BINARY), in
- * the first binary, together with the built-in functions that it calls. Compile that one from
- * VTC_TYPE_LLVMIR_BINARY for machine code. Its options are those for floats, or -create-library and others for
- * libraries, whose calls stay open. */
+ * vtcLink makes one program of the LLVM IR that `binary` and `binaries` hold (compile them to
+ * VTC_TYPE_LLVMIR_BINARY), in `binary`, together with the built-in functions that it calls. So `binary` must hold some,
+ * and isn't one of `binaries`, too. Compile it from VTC_TYPE_LLVMIR_BINARY for machine code. The options of a link are
+ * those for floats, or -create-library and others for libraries, whose calls stay open.
+ *
+ * Without memory, calls give VTC_OUT_OF_MEM or, when the front end has none, VTC_FRONTEND_FAILURE and "out of memory"
+ * in the log. */
 
-/* Up to VTC_TYPE_LLVMIR_TEXT, a compile from source stores bitcode, as for VTC_TYPE_LLVMIR_BINARY. Kernels know the
- * type double when the options have -Dcl_khr_fp64=1. C++ has exceptions with -Wf,--exceptions, but none on GPUs. For
- * x86, -g makes a DLL for debuggers instead of an object that vtcJITObjectImageCreate takes, unless -fforce-jit is
- * given, too. */
+/* The options say what the device can do: -Dcl_khr_fp64=1 for the type double, and so on for each extension that it has
+ * (README.md lists them). "#pragma OPENCL EXTENSION NAME : enable" is an error for others.
+ *
+ * Up to VTC_TYPE_LLVMIR_TEXT, a compile from source stores bitcode, as for VTC_TYPE_LLVMIR_BINARY. C++ has exceptions
+ * with -Wf,--exceptions, but none on GPUs. For x86, -g makes a DLL for debuggers instead of an object that
+ * vtcJITObjectImageCreate takes, unless -fforce-jit is given, too. */
 VTC_API VtcError vtcCompile(CompilerHandle* compiler, BinaryHandle* binary, const char* options,
                             VtcBinaryType from, VtcBinaryType to, VtcLogFunc log);
 VTC_API VtcError vtcLink(CompilerHandle* compiler, BinaryHandle* binary, uint32_t count,
@@ -820,7 +828,7 @@ VTC_API VtcError vtcDisassemble(CompilerHandle* compiler, BinaryHandle* binary, 
                                 VtcLogFunc log);
 
 /* ---- Program binaries. The symbol "vtc_version_string" in VTC_SEC_COMMENT names the library that compiled one: caches
- * compare it ---- */
+ * compare it. "__OpenCL_compiler_options" there has the options of the last compile ---- */
 
 VTC_API BinaryHandle* vtcBinaryInit(uint32_t structSize, const TargetInfo* target,
                                     const BinaryOptions* options, VtcError* err);
