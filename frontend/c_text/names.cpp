@@ -123,12 +123,21 @@ void c_gen_state::add_local_name(const il_variable* variable) {
   local_names[variable] = name;
 }
 
+// Only the function itself knows its labels.
+static bool names_label(const il_constant* value) {
+  if (value->kind == ck_address) return value->address_base_kind == abk_label;
+  const il_constant* element = value->kind == ck_aggregate ? value->first_element : nullptr;
+  while (element && !names_label(element)) element = element->next;
+  return element;
+}
+
 // In programs that were C++, other functions destroy static objects, and handlers set what belongs to their block.
 bool c_gen_state::is_of_function(const il_variable* variable) {
   return is_cplusplus() && (variable->storage_class == sc_auto || variable->storage_class == sc_register);
 }
 bool c_gen_state::is_of_file(const il_variable* local) {
-  return is_cplusplus() && local->storage_class == sc_static;
+  return is_cplusplus() && local->storage_class == sc_static &&
+         !(local->init_kind == initk_static && names_label(local->initializer));
 }
 
 void c_gen_state::open_names(const il_scope* scope) {

@@ -245,8 +245,7 @@ std::string c_gen_state::bit_field_type_name(const il_field* field) {
   const il_type* type = skip_typerefs(field->type);
   integer_kind kind = type->integer_kind;
   const bool is_signed = int_kind_is_signed(kind);
-  if (type->is_bool) return field->bit_size > 1 ? "unsigned char" : "";  // that of C has one bit
-  if (is_signed == field->is_signed_bit_field) return "";
+  if (type->is_bool || is_signed == field->is_signed_bit_field) return "";
   if (kind == ik_char) kind = ik_signed_char;
   return integer_kind_text(integer_kind(kind + (is_signed ? 1 : -1)));
 }
@@ -279,8 +278,11 @@ void c_gen_state::put_class_definition(const il_type* type) {
     if (fills) fill_to(bit_place(field));
     if (field->is_bit_field) {
       const std::string name = field->name ? member_name(field) : "", other_type = bit_field_type_name(field);
+      const bool fills_bool = skip_typerefs(field->type)->is_bool && field->bit_size > 1;    // that of C has one bit
+      if (fills_bool && !field->bit_offset) put_str("unsigned char : 0; ");
       put_str((other_type.empty() ? declaration(field->type, name, true) : other_type + " " + name) + " : " +
-              std::to_string(field->bit_size) + ";");
+              std::to_string(fills_bool ? 1 : field->bit_size) + ";");
+      if (fills_bool) put_str(" unsigned char : " + std::to_string(field->bit_size - 1) + ";");
     } else {
       put_str(declaration(field->type, member_name(field), true) + ";");
     }
