@@ -76,6 +76,8 @@ TEST(Declarations, AttributesOfFunctionTypes) {
        "int __attribute__((stdcall)) c(int); void (__attribute__((noreturn)) *d)(void); int e(void) { d(); }", "", c},
       {"int (__attribute__((aligned(32))) a), *(__attribute__((aligned(64))) b); struct S { char c; int (__attribute__((packed)) d); } *s;\n"
        "int e[__alignof__(a) == 32 && __alignof__(b) == 64 && sizeof(struct S) == 5 && __alignof__(s->d) == 1 ? 1 : -1];", "", c},
+      {"const char a[] __attribute__((aligned(8))) = \"a\"; int b[] __attribute__((aligned(16))) = {1};\n"
+       "int e[__alignof__(a) == 8 && __alignof__(b) == 16 ? 1 : -1];", "", c},
       {"typedef int (*print)(const char *, ...); print a __attribute__((format(printf, 1, 2))), b;\n"
        "void f(print c __attribute__((format(printf, 1, 2))), print d) {\na(\"%d\", \"a\");\nb(\"%d\", \"a\");\nc(\"%d\", \"a\");\nd(\"%d\", \"a\"); }",
        "3:184w 5:184w", c},
