@@ -327,6 +327,7 @@ void check_parameter_type(il_type*& type, const source_position& position) {
 void check_parameter_not_abstract(il_type* type, const source_position& position) {
   if (!is_cplusplus() || !is_class_type(type)) return;
   il_type* object = skip_typerefs(type);
+  if (object->is_incomplete && diag.trial_has_failed) return;            // perhaps nobody wants this instance
   if (object->is_incomplete) return add_to_dependent_type_fixup_list(object, dtf_parameter, object, false, position);
   const bool is_lenient = scopes.instantiation_context >= 0 && !diag.trial_has_failed && !opt.strict_mode;
   if (object->is_abstract)

@@ -13,6 +13,7 @@
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/templates/function_template.h"
 #include "frontend/templates/pack.h"
 #include "frontend/templates/state.h"
 #include "frontend/types/target.h"
@@ -59,7 +60,8 @@ void require_sized_type(sized_operand& sized) {
                  : is_incomplete_type(sized.type) ? msg_incomplete_type_not_allowed
                                                   : message_id{};
   if (!m || is_error_type(sized.type)) return;
-  bool is_tolerated = is_gnu_mode() && (is_function_type(sized.type) || is_void_type(sized.type));
+  bool is_tolerated = is_gnu_mode() && (is_function_type(sized.type) || is_void_type(sized.type)) &&
+                      !declares_function_instance();     // which then is none
   if (!is_tolerated) error_in_expr_at(m, sized.position, sized.type);
   else if (opt.gnu_cplusplus_mode) warning_in_expr_at(m, sized.position);
   sized.type = is_tolerated ? integer_type(ik_char) : error_type();

@@ -62,15 +62,19 @@ bool may_be_friend(const symbol* known, const symbol* read) {
 // template <class T> friend int A<T>::f(); template <class T> friend struct A<T>::B;
 bool is_friend_member(const symbol* function_or_class, const il_type* of) {
   if (!function_or_class->is_class_member) return false;
-  const template_instance* instance = instance_around(function_or_class->parent_class);
-  if (!instance) return false;
-  const auto& members = instance->of->friend_members;
-  return std::any_of(members.begin(), members.end(), [&](const template_symbol_supplement::friend_member& member) {
+  const auto names = [&](const template_symbol_supplement::friend_member& member, const symbol* outermost) {
     const symbol* s = function_or_class;
     for (size_t i = member.path.size(); i > 0; s = s->parent_class->symbol)
       if (!s->is_class_member || s->header != member.path[--i]) return false;
-    return member.of == of && s->class_supplement->instance == instance;
-  });
+    return member.of == of && s == outermost;
+  };
+  for (const il_type* c = function_or_class->parent_class; c; c = class_around(c)) {
+    const template_instance* instance = c->symbol->class_supplement->instance;
+    if (!instance) continue;
+    for (const auto& member : instance->of->friend_members)
+      if (names(member, c->symbol)) return true;
+  }
+  return false;
 }
 
 // friend int f(int); friend int A::g(int); template <class T> friend int h(T); and here that one is declared.

@@ -98,11 +98,14 @@ void read_deferred_default_argument(il_param_type& param, const il_routine* func
     instantiation_scope scope;
     if (value->class_type) push_class_scopes(value->class_type);
     if (value->of) push_scopes_of_template(value->of->symbol);
+    if (value->of && value->of->in_class && !value->of->symbol->is_class_member)         // a friend
+      push_class_scopes(value->of->in_class);
     if (value->of) push_template_arguments(value->of->params, value->args);
     const parameters_in_front parameters(value->function, param);
     // Its friends let the function name what they keep to themselves.
     if (const symbol* s = function ? function->symbol : nullptr)
-      declarators.declared_function = {s->header, s->is_class_member ? s->parent_class : nullptr, function->type};
+      declarators.declared_function = {s->header, s->is_class_member ? s->parent_class : nullptr,
+                                       value->of ? value->of->pattern : function->type};
     token_replay tokens(value->tokens);
     param.default_arg = scan_lasting_expression(param.type);
     if (lex.curr_token != tok_end_of_source) error_here(msg_unexpected_end_of_default_arg);

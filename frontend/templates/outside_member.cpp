@@ -180,6 +180,12 @@ const symbol* scan_qualifier(symbol* named, const template_params& params, const
   return scan_template_id(named, lex.curr_token_position);
 }
 
+// Of an alias, that of the class for which it stands. Null: there is none.
+const template_instance* named_instance(const symbol* s) {
+  const il_type* type = s ? skip_typerefs(s->type) : nullptr;
+  return type && is_class_kind(type->kind) ? type->symbol->class_supplement->instance : nullptr;
+}
+
 // Of A<T> the template itself, of A<T *> its specialisation. Null: there is none.
 template_symbol_supplement* described_template(const template_instance& instance, const template_params& params) {
   if (equal_template_args(instance.args, own_parameters_as_args(params)) && instance.of->params.size() == params.size())
@@ -196,8 +202,10 @@ template_symbol_supplement* template_in_path(const outside_member& definition, s
   push_scopes_of_template(named, outside_class);
   push_outer_arguments({definition.outer.begin(), definition.outer.begin() + header}, named->parent_class);
   const symbol* s = scan_qualifier(named, params, definition.tokens, args);
-  const template_instance* described = s ? s->class_supplement->instance : nullptr;
-  return described ? described_template(*described, params) : nullptr;
+  const template_instance* described = named_instance(s);
+  const bool is_member =               // an alias may leave the class
+      described && described->of->symbol->parent_class == named->parent_class;
+  return is_member ? described_template(*described, params) : nullptr;
 }
 
 // "int f(T t) { ... }" of "int A<T>::f(T t) { ... }", as it would stand in the class.
@@ -276,6 +284,8 @@ bool path_fits(template_symbol_supplement& of, const outside_member& definition,
     if (!class_type) continue;
     const symbol* s = find_class_member(class_type, part.name, lookup_state(lo_qualifier));
     if (!s) return error_at(msg_not_an_actual_member, at, class_type->symbol, part.name->name), false;
+    if (s->kind == sk_class_template && s->template_supplement->is_alias)      // of a class that is no template
+      return error_at(msg_template_depth_mismatch, at, s), false;
     if (!is_tag_kind(s->kind) || s->kind == sk_enum) return true;
     if (part.args) return error_at(msg_not_a_template, at, s), false;
     return s->is_defined || (error_at(msg_incomplete_type_not_allowed, at), false);
@@ -300,10 +310,9 @@ template_symbol_supplement* outermost_template(const declared_name& name, const 
     if (names_own_class(s) && part.args) s = skip_typerefs(s->type)->symbol->class_supplement->instance->of->symbol;
     if (s->kind != sk_class_template || !part.args) continue;
     const symbol* named = scan_qualifier(s, params, tokens, part.args);
-    const il_type* type = named ? skip_typerefs(named->type) : nullptr;  // of an alias, the class that it stands for
-    const template_instance* instance =
-        type && is_class_kind(type->kind) ? type->symbol->class_supplement->instance : nullptr;
+    const template_instance* instance = named_instance(named);
     if (!instance) return nullptr;
+    const il_type* type = skip_typerefs(named->type);
     if (!type->is_nonreal) {             // A<int>, a class
       s = type->symbol;
       continue;

@@ -295,6 +295,8 @@ il_constant* scan_pattern_constant(const stop_token_set& end) {
   return nullptr;
 }
 
+il_constant* pattern_constant(const token_cache& tokens) { return constant_of(tokens, text_of(tokens)); }
+
 void cache_type_tokens(token_cache& tokens) {
   auto take = [&] {
     cache_curr_token(tokens);

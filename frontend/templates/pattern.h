@@ -19,6 +19,7 @@ bool in_pattern();                     // is a template's own declaration being 
 // At an expression that ends before one of these tokens, outside brackets. A constant that depends on parameters is
 // read. Null: it doesn't depend on any, and nothing was read.
 il_constant* scan_pattern_constant(const stop_token_set& end);
+il_constant* pattern_constant(const token_cache& tokens);                // the same of an expression that was read
 
 // At "typename", "decltype" or "typeof". Null: as above. Else the type's last token is current.
 il_type* scan_pattern_type();

@@ -105,6 +105,27 @@ TEST(Templates, InstancesAndDeduction) {
           extern W<int *> w;
           )" IS("sizeof(f(w)) == 3"),
        ""},
+      // Which of several functions is meant, only the parameters of "use" tell; the default's type has them, too.
+      {R"(template <class T> T less(T, T); struct S { static int m(int, int); static char m(char, char); };
+          template <class T, T (*f)(T, T) = less> struct A { };
+          template <class T> char (&use(A<T, less> &))[1]; template <class T> char (&use(A<T, S::m> &))[2];
+          extern A<int> a; extern A<char, S::m> b;
+          )" IS("sizeof(use(a)) == 1 && sizeof(use(b)) == 2"),
+       ""},
+      // What a declaration may say, but no instance: then that is none.
+      {R"(template <int> struct I { }; template <class T> T make();
+          template <int N> char (&f(int (*)[N]))[1]; template <int N> char (&f(...))[2];
+          template <class T> char (&g(I<sizeof(T)> *))[1]; template <class T> char (&g(...))[2];
+          template <class T> char (&h(I<sizeof(char(make<T>()))> *))[1]; template <class T> char (&h(...))[2];
+          int (*none)[0]; int size = sizeof(void) + sizeof(char(none));
+          )" IS("sizeof(f<0>(0)) == 2 && sizeof(g<void>(0)) == 2 && sizeof(h<int *>(0)) == 2")
+              IS("sizeof(f<1>(0)) == 1 && sizeof(g<int>(0)) == 1 && sizeof(h<int>(0)) == 1"),
+       "5:70w 5:770w 5:69w"},
+      {R"(template <class T> struct A { }; template <class T> void f(A<T> &, T); template <class T> class B;
+          template <class T> int f(A<char> &, const B<T> &);
+          template <class T> class B { friend int f<T>(A<char> &, const B<T> &); };
+          class C; B<C> b; class C { virtual void g() = 0; };)",
+       ""},
       {R"(namespace N {
             template <class T> struct V {
               T *p;
@@ -841,6 +862,11 @@ TEST(Templates, MembersDefinedOutside) {
       {"template <class T> struct A { int f(); }; template <class T> using L = A<T>; template <class T> int L<T>::f() { return "
        "sizeof(T); }\nint i = A<int>().f();",
        "", {"--c++11"}},
+      {"struct A { int f(); template <class T> struct B { int f(); }; };\n"
+       "template <class T> struct S { template <class U> using L = A; template <class U> using M = A::B<U>; };\n"
+       "template <class T> template <class U> int S<T>::L<U>::f() { return 1; }\n"
+       "template <class T> template <class U> int S<T>::M<U>::f() { return 1; }",
+       "3:779 4:779", {"--c++11"}},
       {R"(template <class, class> struct A { }; template <class... T> struct B { A<T...> a; A<T...> f(A<T...> *); }; B<int, char> b;)",
        "", {"--c++11"}},
       {R"(struct S { template <class... U> int f(int i = L<n, U...>::v, int j = n < 3, U... rest) { return i + j; }
@@ -966,6 +992,19 @@ TEST(Templates, Friends) {
           template <class T> int f(T t) { A a; a.x = t; return a.x; }
           template <class T> struct G { int f(A &a) { return a.x; } };
           int h(A &a) { return f(1) + g(a, 2) + G<int>().f(a); })",
+       ""},
+      {R"(class B; namespace N { class A { template <class T> friend class B; B *b; }; }
+          template <class T> struct S { template <class U> struct M { int f(); template <class V> int g(V); }; };
+          class A { int x;
+                    template <class T> template <class U> friend int S<T>::M<U>::f();
+                    template <class T> template <class U> template <class V> friend int S<T>::M<U>::g(V); };
+          template <class T> template <class U> int S<T>::M<U>::f() { return A().x; }
+          template <class T> template <class U> template <class V> int S<T>::M<U>::g(V) { return A().x; }
+          int h(S<int>::M<char> &m) { return m.f() + m.g(1); })",
+       ""},
+      {R"(struct S; template <class T> int f(T *p, int y = ((T *)0)->x) { return y; }
+          struct S { template <class T> friend int g(T *p, int y = z) { return y; } int h() { return f(this) + g(this); }
+          private: int x; static int z; template <class T> friend int f(T *, int); };)",
        ""},
       {R"(template <class T> class A { T x; template <class U> friend class A; public: template <class U> A(A<U> &a) : x(a.x) { } };
           long f(A<int> &a) { A<long> b(a); return b.x; })",
