@@ -12,6 +12,7 @@
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/overloading/overload.h"
+#include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/types/qualifiers.h"
@@ -31,6 +32,8 @@ bool scan_address_of_member(operand& op) {
   if (lex.curr_token != tok_identifier || is_part_of_operand(next_token())) return false;
   const bool is_short = !name.is_qualified && !name.is_error;
   if (is_short) normal_id_lookup(name);
+  if (name.is_conversion_name && name.is_class_qualified && !name.symbol)            // template <class T> operator T()
+    name.symbol = conversion_made_for(name.qualifier_class, name.conversion_type);
   if (!(name.is_class_qualified || is_short) || !name.symbol) return false;
   symbol* s = underlying_symbol(name.symbol);
   const bool is_function = s->kind == sk_member_function && routine_type_of_symbol(s)->routine_supplement->this_class;

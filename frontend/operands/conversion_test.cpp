@@ -237,6 +237,7 @@ static bool reinterpretation_possible(const il_type* s, const il_type* d, conver
   start(result);
   bool from_pointer = is_pointer_type(s), to_pointer = is_pointer_type(d);
   if ((from_pointer || s->kind == tk_nullptr) && is_integral_type(d) && !(is_cplusplus() && is_enum_type(d))) {
+    if (d->size < s->size && declares_function_instance()) return false;               // which then is none
     if (d->size < s->size) result.diagnostic = msg_pointer_to_smaller_int;
     else if (d->size == s->size) advise(msg_pointer_to_same_size_int, result);
     return true;
@@ -398,7 +399,11 @@ static symbol* function_of_type(const operand& op, il_type* type, bool is_cast, 
   symbol *made = nullptr, *made_from = nullptr;
   for (symbol* member : overloads_of(op.symbol)) {
     symbol *s = underlying_symbol(member), *of = nullptr;
-    if (s->kind == sk_function_template) s = function_instance_of_type(of = s, wanted);
+    if (s->kind == sk_function_template) {
+      const bool is_of_class = is_member && s->is_class_member;
+      const il_type* own = is_of_class ? skip_typerefs(ptr_to_member_in_class(type, s->parent_class)) : nullptr;
+      s = function_instance_of_type(of = s, own ? own->member_type : wanted);
+    }
     if (!s || !fits(s->routine)) continue;
     if (!of) {
       is_ambiguous = made && !made_from && made->routine != s->routine;              // of two namespaces

@@ -142,8 +142,9 @@ class operator_call {
     add_candidate_functions(members, {use_.left.type, behind_object}, candidates_);
   }
 
-  // Their matches begin with the object, which these have none of.
+  // Their matches begin with the object, which these have none of. Some operators are members alone.
   void add_functions() {
+    if (use_.op == tok_assign || use_.op == tok_lbracket || use_.op == tok_arrow) return;
     const size_t members = candidates_.size();
     const symbol_header* name = opname_symbol_header(kind_);
     std::vector<symbol*> associated;

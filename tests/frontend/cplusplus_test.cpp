@@ -696,6 +696,10 @@ TEST(CPlusPlus, DestructorsAssignmentsPointersToMembers) {
           void i(S &s, int z) { s.~I();
                                 z.~I(1);
                                 z.~S(); })", "2:400 3:318 4:303 5:135 6:142 7:146"},
+      {R"(struct A { }; struct B : A { template <class T> void f(T); template <class T> void f(T, T); template <class T> operator T *(); };
+          void (A::*p)(int) = (void (A::*)(int))&B::f; char *(B::*q)() = &B::operator char *;)", ""},
+      // An assignment is a member, so nobody asks what else C<int> has.
+      {"template <class T> struct C { typename T::none n; }; template <class T> struct D { }; D<C<int> > a, &b = a = a;", ""},
       {"struct A { operator int() const; }; struct B : A { operator int(); }; struct C : B { }; int f(const C &c) { return c; }", "1:416"},
       {"struct P { }; int h(P *p) { return 1; } char h(P &p) { return 1; } int h(int i) { return i; }", ""},
       {"int Q::*p = 1.5;", "1:279"}, {"void f(int i, I *q) { q->~I(); }", "1:20"},
