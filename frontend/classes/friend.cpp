@@ -23,6 +23,7 @@
 #include "frontend/templates/definition_check.h"
 #include "frontend/templates/function_template.h"
 #include "frontend/templates/state.h"
+#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
 
@@ -44,8 +45,9 @@ symbol* qualified_friend(const decl_parse_state& state, const locator& name, boo
   symbol* s = declared ? function_with_params(declared, type) : nullptr;
   if (declared && !s) s = function_instance_in_set(declared, type);
   if (s) s = underlying_symbol(s);     // one of several, by 'using'
+  const auto result = [](const il_type* function) { return skip_typerefs(function)->return_type; };
   if (!declared) report_missing_declaration(name);
-  else if (!s) error_at(msg_not_compatible_with_previous_decl, name.position, declared);
+  else if (!s || !f_types_are_compatible(result(s->routine->type), result(type), cf_accept_error)) error_at(msg_not_compatible_with_previous_decl, name.position, declared);
   else if (has_body)
     error_at(s->routine->is_defined ? msg_function_redefinition : msg_bad_scope_for_definition, name.position, s);
   else if (state.is_inline && !s->routine->is_inline && !opt.microsoft_mode)

@@ -808,6 +808,8 @@ class specifier_scanner {
     if (state_.special_kind) {
       if (state_.special_kind == sfk_destructor && (basic_ != bt_none || sign_ || length_))
         error_at(msg_return_type_on_destructor, state_.specifiers_start);
+      if (state_.qualifiers & (tq_const | tq_volatile | tq_restrict))    // of what it returns, and that's said already
+        error_at(msg_type_qualifier_not_allowed, state_.qualifier_position);
       state_.specifier_type = conversion_type_ ? conversion_type_ : void_type();
       state_.has_type_specifier = true;
       return;

@@ -21,7 +21,7 @@ void check_type(const il_type* type, const source_position& at) {
   if (!opt.strict_mode || !opt.exceptions || is_error_type(type)) return;
   bool points = skip_typerefs(type)->kind == tk_pointer;
   const il_type* object = points ? skip_typerefs(type)->pointed_type : type;
-  if (is_incomplete_type(object) && !is_void_type(object))
+  if (is_incomplete_type(object) && !(points && is_void_type(object)))
     diag_at(diag.strict_mode_severity, points ? msg_ptr_or_ref_to_incomplete_type : msg_incomplete_type_not_allowed,
             at);
 }

@@ -515,6 +515,11 @@ static void call_object(operand& op, arg_operand_list& arguments, const source_p
   symbol *set = nullptr, *conversion = nullptr, *chosen = nullptr;
   if (!is_incomplete_type(class_type))
     set = find_class_member(class_type, opname_symbol_header(operator_kind_of_text("()")), lookup_state(0));
+  if (set && set->is_ambiguous) {      // two bases have it
+    error_in_expr_at(msg_ambiguous_name, op.start_position, set);
+    convert_operand_to_error(op);
+    return drop_arg_operand_list(arguments);
+  }
   const bool is_unknown = !set && (is_beyond_judgement(op) || has_unknown_argument(arguments));
   if (!is_unknown && is_incomplete_type(class_type)) error_in_expr_at(msg_object_not_callable, op.start_position);
   else if (!is_unknown)

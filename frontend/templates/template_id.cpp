@@ -81,6 +81,14 @@ bool names_member_of_template(const il_constant& value) {
   return named && named->symbol && named->symbol->is_class_member && reads_for_errors_alone(named->symbol->parent_class);
 }
 
+// &s.x, where x lies at the begin of s; (void (*)())&f
+bool is_taken_for_another(const il_constant& address) {
+  il_type* as = skip_typerefs(address.type)->pointed_type;
+  if (address.address_base_kind == abk_routine)
+    return !f_types_are_compatible(address.address_routine->type, as, cf_accept_error | cf_ignore_qualifiers);
+  return address.address_base_kind == abk_variable && is_class_type(address.address_variable->type) && !is_class_type(as);
+}
+
 // Of what a variable takes, an argument may be: another number, or the same object, promised not to be changed. P<0> is
 // no pointer, P<(int *)0> one since C++11, and P<&derived> none to a base.
 bool converts_as_argument(const operand& op, il_type* type) {
@@ -114,7 +122,7 @@ il_constant* scan_constant_argument(il_type* type) {
   const bool is_place = is_pointer_type(value.type) || is_reference_type(value.type);
   if (type && is_reference_type(type) && value.kind == ck_address) value.type = type;
   const bool is_bound = is_reference_type(value.type);
-  if (value.kind == ck_address && ((!is_place && !is_bound) || value.address_offset)) {
+  if (value.kind == ck_address && ((!is_place && !is_bound) || value.address_offset || is_taken_for_another(value))) {
     error_on_operand(
         is_pointer_type(value.type) ? msg_nonintegral_template_arg_operation : msg_nonarithmetic_template_arg_operation,
         op);

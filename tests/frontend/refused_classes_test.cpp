@@ -320,6 +320,16 @@ TEST(RefusedClasses, DefinitionsOutside) {
 // Each line holds one fault.
 TEST(RefusedClasses, EachLine) {
   check_cplusplus({
+      {R"(struct S { const S(); ~S(); const operator int(); void operator()(); };
+          const S::~S() { }
+          struct T { void operator()(); }; struct B : S, T { }; void f(B b) { b(); }
+          struct F { friend int S::operator()(); };
+          class P { public: template <class X> class N; template <class X> void g(int); private: template <class X> class N { }; };
+          template <class X> void P::g(int = 1) { }
+          struct R { int i; } r; template <int *> struct A { }; A<&r.i> a;
+          void h(int); template <void (*)(long)> struct C { }; C<(void (*)(long))h> c;)",
+       "1:752 1:752 2:752 3:269 4:150 5:939w 6:805w 7:876 8:876"},
+      {"void f() throw(void), g() throw(void *);", "1:70", {"--strict", "--exceptions"}},
       {R"(extern void v;
           struct A { int m; A() : A::m(1) { } };
           enum E { e } f = (E)(int *)0;
