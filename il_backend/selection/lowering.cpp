@@ -322,14 +322,18 @@ bool ZORILTargetLowering::isTruncateFree(EVT from, EVT to) const {
 bool ZORILTargetLowering::isZExtFree(EVT from, EVT to) const {
   return from.getScalarSizeInBits() == 32 && to.getScalarSizeInBits() == 64;
 }
+// -cl-mad-enable, or an option that includes it.
+static bool allowsLessPreciseMad(const TargetMachine& machine) {
+  return machine.Options.UnsafeFPMath || machine.Options.AllowFPOpFusion == FPOpFusion::Fast;
+}
 bool ZORILTargetLowering::isFMAFasterThanFMulAndFAdd(const MachineFunction&, EVT type) const {
   const TargetMachine& machine = getTargetMachine();
-  if (machine.Options.UnsafeFPMath && type.getScalarSizeInBits() == 32) return false;  // MAD is faster still
+  if (allowsLessPreciseMad(machine) && type.getScalarSizeInBits() == 32) return false;  // MAD is faster still
   return machine.getOptLevel() != CodeGenOpt::None && subtarget.Fp64;
 }
 bool ZORILTargetLowering::isFMADLegal(const SelectionDAG& dag, const SDNode* sum) const {
   const TargetMachine& machine = dag.getTarget();
-  return machine.getOptLevel() != CodeGenOpt::None && machine.Options.UnsafeFPMath &&
+  return machine.getOptLevel() != CodeGenOpt::None && allowsLessPreciseMad(machine) &&
          isOperationLegal(ISD::FMAD, sum->getValueType(0));
 }
 bool ZORILTargetLowering::isLegalAddressingMode(const DataLayout&, const AddrMode& mode, Type*, unsigned,

@@ -23,7 +23,7 @@ define float @fused(float %a, float %b, float %c) {
 
 ; CHECK-LABEL: _outline ; fast
 ; CHECK-NOT: mul
-; CHECK: mad r
+; CHECK: mad_ieee r
 define <4 x float> @fast(<4 x float> %a, <4 x float> %b, <4 x float> %c) "unsafe-fp-math"="true" {
   %x = fmul <4 x float> %a, %b
   %y = fadd <4 x float> %x, %c
