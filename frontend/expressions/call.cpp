@@ -503,6 +503,7 @@ void make_builtin_call(const char* name, arg_operand_list& arguments, operand& r
   if (type) {
     make_checked_call(result, type, arguments, range.end);
   } else {
+    if (!set) error_in_expr_at(msg_undefined_identifier, range.start, name);           // plain C has none of them
     convert_operand_to_error(result);
     drop_arg_operand_list(arguments);
   }

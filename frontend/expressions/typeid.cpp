@@ -77,7 +77,9 @@ void scan_typeid_operator(operand& op, uint32_t) {
       scan_expr(value);
       convert_operand_value(value, vcf_keep_function | vcf_keep_array | vcf_keep_lvalue);
       type = value.kind == ok_error ? error_type() : value.type;
-      const bool is_polymorphic = is_class_type(type) && skip_typerefs(type)->is_dynamic;
+      // type_info has a virtual destructor, but its objects no table of functions: they are what they seem.
+      const bool is_polymorphic =
+          is_class_type(type) && skip_typerefs(type)->is_dynamic && skip_typerefs(type) != skip_typerefs(type_info);
       if (value.kind != ok_error && value.state == os_lvalue && is_polymorphic) object = make_node_from_operand(value);
     }
     if (is_reference_type(type)) type = skip_typerefs(type)->pointed_type;

@@ -1,7 +1,7 @@
 // Types at run time.
-// RUN: %run -k test -o "-w -Wf,--opencl=0 -Wf,--rtti -x vuz++" %s i32[15]:0 | FileCheck %s
-// CHECK: i32[]:1,0,105,1,1,1,1,1,1,1,0,0,1,0,1
-namespace std { class type_info { public: bool operator==(const type_info &) const; const char *name() const; }; }
+// RUN: %run -k test -o "-w -Wf,--opencl=0 -Wf,--rtti -x vuz++" %s i32[16]:0 | FileCheck %s
+// CHECK: i32[]:1,0,105,1,1,1,1,1,1,1,0,0,1,0,1,1
+namespace std { class type_info { public: virtual ~type_info(); bool operator==(const type_info &) const; const char *name() const; }; }
 struct A { virtual ~A() {} int a; }; struct B { virtual ~B() {} int b; }; struct C : A, B { int c; }; struct D : C { };
 struct V { virtual ~V() {} }; struct L : virtual V { int l; }; struct R : virtual V { int r; }; struct X : L, R { int x; };
 // A cast finds what everybody may know of, from where everybody may know that it starts.
@@ -17,6 +17,7 @@ extern "C" void test(int *out) {
   out[10] = dynamic_cast<HidesAll *>(own) != 0; out[11] = dynamic_cast<B *>(own) != 0;
   out[12] = dynamic_cast<C *>(hidden.a()) != 0; out[13] = dynamic_cast<A *>((B *)&two) != 0;
   out[14] = dynamic_cast<HidesA *>((B *)&all) != 0;
+  out[15] = typeid(typeid(*a)) == typeid(std::type_info);
 }
 
 // What fails is an exception of the standard; programs bring its class.
