@@ -93,9 +93,10 @@ kernel void k(global int *o) {
   Gives gives = {&to};
   const Which fixed = Which();
   const C &value = n ? static_cast<const C &&>(from) : to;
+  const C constant_c(1), &other = n ? static_cast<C &&>(from) : constant_c;
   auto copy = fixed;                   // isn't const
   o[13] = which(static_cast<Two &&>(two_of).a[1]) * 100000 + which(two_of.a[1]) * 10000 + copy.get() * 1000 +
-          (n ? gives : to).n * 100 + by_default(1) * 10 + (&value != &from) * 3;
+          (n ? gives : to).n * 100 + by_default(1) * 10 + (&value != &from) + 2 * (&other != &from);
   c.n = 7;
   o[12] += part(static_cast<C &&>(last)) + 10 * static_cast<Last &&>(c).C::n;
 }
