@@ -50,7 +50,8 @@ kernel void k(global int *out, global C *g) {
   int4 w = v, x = w * v;
   out[4] = (x + w).y * 9 + (v + 10).x;
   new (g) C(made(5));
-  new (l) C(C(8));
+  C eight(8);
+  new (l) C(eight);
   out[5] = g->sum();
   out[6] = l->sum();
 }

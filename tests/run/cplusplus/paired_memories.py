@@ -95,11 +95,12 @@ USES = {
     "part assigned": "R t = R(); t.r = 9; o.part = t; r = o.up();", "part's function": "r = o.part.add(2).get();",
     "elements": "r = o.n[1] + p[1].n[2];", "part's elements": "r = o.parts[1].get() + p->parts[0].r;",
     "elements changed": "for (int i = 0; i < 3; ++i) o.n[i] = i + n; r = o.up();",
-   
     "union": "r = o.d[0] + o.c;", "union changed": "o.d[1] = 3; r = o.c;",
     "member pointer": "int X::*m = &X::a; r = o.*m + p->*m;",
     "placed": "MEM X *q = new (p + 1) X; q->set(3); r = q->get();",
     "placed from": "MEM X *q = new (p + 1) X(make(6)); r = q->get();",
+    "placed copy": "X t = make(6); MEM X *q = new (p + 1) X(t); r = q->get();",
+    "placed element": "MEM X *q = new (p + 1) X(o); r = q->get();",
     "ended": "X t = make(3); p->~X(); p->set(4); r = p->get();",
     "condition": "if (o) r = 3; else r = 4; r += o ? 5 : 6;",
     "switch": "switch (o) { case 2: r = 5; break; default: r = 7; }",
