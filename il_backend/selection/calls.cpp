@@ -4,11 +4,15 @@
 //
 // Where functions are macros, what the caller has in r1, r2, … the macro finds in in0, in1, …, and what it leaves in
 // out0, … the caller finds in r1, …. A kernel's stub calls it with what the host has put into constant buffer 1.
+//
+// A macro has at most 255 registers of arguments. The others lie at the end of the caller's frame, in 16 bytes each,
+// where the frame of what it calls begins.
 #include <llvm/CodeGen/CallingConvLower.h>
 #include <llvm/CodeGen/MachineFrameInfo.h>
 
 #include "il_backend/function_info.h"
 #include "il_backend/selection/lowering.h"
+#include "il_backend/target/instruction_info.h"
 #include "il_backend/target/macros.h"
 
 using namespace llvm;
@@ -27,8 +31,8 @@ struct Registers {
     }
   }
 };
-const Registers general({ZORIL::Rx1, ZORIL::Ry1, ZORIL::Rz1, ZORIL::Rw1}, {ZORIL::Rxy1, ZORIL::Rzw1}, ZORIL::R1, 288);
-const Registers in({ZORIL::INx0, ZORIL::INy0, ZORIL::INz0, ZORIL::INw0}, {ZORIL::INxy0, ZORIL::INzw0}, ZORIL::IN0, 256);
+const Registers general({ZORIL::Rx1, ZORIL::Ry1, ZORIL::Rz1, ZORIL::Rw1}, {ZORIL::Rxy1, ZORIL::Rzw1}, ZORIL::R1, 255);
+const Registers in({ZORIL::INx0, ZORIL::INy0, ZORIL::INz0, ZORIL::INw0}, {ZORIL::INxy0, ZORIL::INzw0}, ZORIL::IN0, 255);
 const Registers out({ZORIL::OUTx0, ZORIL::OUTy0, ZORIL::OUTz0, ZORIL::OUTw0}, {ZORIL::OUTxy0, ZORIL::OUTzw0},
                     ZORIL::OUT0, 8);
 
@@ -37,7 +41,13 @@ bool assign(unsigned number, MVT type, MVT, CCValAssign::LocInfo, ISD::ArgFlagsT
   const unsigned bits = type.getSizeInBits();
   const MCRegister reg = state.AllocateReg(bits <= 32 ? all.channels : bits <= 64 ? all.halves : all.whole);
   if (reg) state.addLoc(CCValAssign::getReg(number, type, reg, type, CCValAssign::Full));
-  return !reg;  // nothing was found
+  else if (&all != &out)
+    state.addLoc(CCValAssign::getMem(number, type, state.AllocateStack(16, Align(16)), type, CCValAssign::Full));
+  return !reg && &all == &out;  // too many results: LLVM returns them in memory
+}
+// Of an argument in memory, behind the stack's top as the function finds it.
+int64_t offsetFromTop(const CCValAssign& place, const CCState& state) {
+  return kFirstPrivateByte + int64_t(place.getLocMemOffset()) - int64_t(state.getNextStackOffset());
 }
 CCAssignFn* argumentsOf(const ZORILMachineFunctionInfo& info) {
   return info.subtarget.MacroCall || info.isKernel() ? assign<in> : assign<general>;
@@ -51,6 +61,7 @@ unsigned recordRegisters(ArrayRef<CCValAssign> places, const TargetRegisterInfo&
   std::set<MCPhysReg> whole;
   list.clear();
   for (const CCValAssign& place : places) {
+    if (!place.isRegLoc()) continue;
     list.push_back(place.getLocReg());
     MCPhysReg reg = place.getLocReg();
     for (MCSuperRegIterator super(reg, &info); super.isValid(); ++super) reg = *super;
@@ -127,6 +138,13 @@ SDValue ZORILTargetLowering::LowerFormalArguments(SDValue chain, CallingConv::ID
   CCState state(convention, isVarArg, function, places, *dag.getContext());
   state.AnalyzeFormalArguments(arguments, argumentsOf(info));
   for (const CCValAssign& place : places) {
+    if (place.isMemLoc()) {
+      const int slot = function.getFrameInfo().CreateFixedObject(place.getLocVT().getStoreSize(),
+                                                                 offsetFromTop(place, state), /*IsImmutable=*/true);
+      values.push_back(dag.getLoad(place.getLocVT(), at, chain, dag.getFrameIndex(slot, getPointerTy(dag.getDataLayout())),
+                                   MachinePointerInfo::getFixedStack(function, slot)));
+      continue;
+    }
     const Register reg = function.addLiveIn(place.getLocReg(), getRegClassFor(place.getLocVT()));
     values.push_back(dag.getCopyFromReg(chain, at, reg, place.getLocVT()));
   }
@@ -230,10 +248,23 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
     }
   }
 
-  SDValue chain = dag.getCALLSEQ_START(call.Chain, 0, 0, at), glue;
-  SmallVector<SDValue, 16> operands = {
-      SDValue(), dag.getTargetGlobalAddress(callee->getGlobal(), at, getPointerTy(dag.getDataLayout()))};
+  const MVT pointer = getPointerTy(dag.getDataLayout());
+  const unsigned inMemory = state.getNextStackOffset();  // bytes
+  SDValue chain = dag.getCALLSEQ_START(call.Chain, inMemory, 0, at), glue;
+  if (inMemory) {
+    const SDValue top = dag.getCopyFromReg(chain, at, ZORIL::SP, pointer);
+    SmallVector<SDValue, 16> stores;
+    for (unsigned i = 0; i < places.size(); ++i) {
+      if (!places[i].isMemLoc()) continue;
+      const SDValue offset = dag.getConstant(offsetFromTop(places[i], state), at, pointer);
+      stores.push_back(dag.getStore(top.getValue(1), at, values[i], dag.getNode(ISD::ADD, at, pointer, top, offset),
+                                    MachinePointerInfo::getStack(function, places[i].getLocMemOffset()), Align(16)));
+    }
+    chain = dag.getTokenFactor(at, stores);
+  }
+  SmallVector<SDValue, 16> operands = {SDValue(), dag.getTargetGlobalAddress(callee->getGlobal(), at, pointer)};
   for (unsigned i = 0; i < places.size(); ++i) {
+    if (places[i].isMemLoc()) continue;
     chain = dag.getCopyToReg(chain, at, places[i].getLocReg(), values[i], glue);
     glue = chain.getValue(1);
     operands.push_back(dag.getRegister(places[i].getLocReg(), places[i].getLocVT()));
@@ -242,8 +273,8 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
   operands.push_back(dag.getRegisterMask(subtarget.getRegisterInfo()->getCallPreservedMask(function, call.CallConv)));
   if (glue) operands.push_back(glue);
   chain = dag.getNode(ZORILISD::CALL, at, dag.getVTList(MVT::Other, MVT::Glue), operands);
-  const SDValue zero = dag.getIntPtrConstant(0, at, /*isTarget=*/true);
-  chain = dag.getCALLSEQ_END(chain, zero, zero, chain.getValue(1), at);
+  chain = dag.getCALLSEQ_END(chain, dag.getIntPtrConstant(inMemory, at, /*isTarget=*/true),
+                             dag.getIntPtrConstant(0, at, /*isTarget=*/true), chain.getValue(1), at);
   glue = chain.getValue(1);
 
   SmallVector<CCValAssign, 16> resultPlaces;

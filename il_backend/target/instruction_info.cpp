@@ -203,7 +203,7 @@ void ZORILFrameLowering::emitPrologue(MachineFunction& function, MachineBasicBlo
           called = std::max(called, alignments.lookup(instruction.getOperand(0).getGlobal()));
   const uint32_t own = std::max<uint64_t>(called, frame.getMaxAlign().value());
   if (own > 16) alignments[&function.getFunction()] = own;
-  frame.setStackSize(alignTo(frame.getStackSize(), called));
+  frame.setStackSize(alignTo(frame.getStackSize() + frame.getMaxCallFrameSize(), called));
   moveStackPointer(block, block.begin(), frame.getStackSize());
 }
 void ZORILFrameLowering::emitEpilogue(MachineFunction& function, MachineBasicBlock& block) const {
@@ -218,7 +218,5 @@ StackOffset ZORILFrameLowering::getFrameIndexReference(const MachineFunction& fu
 MachineBasicBlock::iterator ZORILFrameLowering::eliminateCallFramePseudoInstr(MachineFunction&,
                                                                               MachineBasicBlock& block,
                                                                               MachineBasicBlock::iterator at) const {
-  const int64_t bytes = alignTo(at->getOperand(0).getImm(), 16);
-  moveStackPointer(block, at, at->getOpcode() == ZORIL::ADJCALLSTACKDOWN ? bytes : -bytes);
-  return block.erase(at);
+  return block.erase(at);  // the frame has room for the arguments of every call
 }
