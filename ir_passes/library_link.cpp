@@ -211,6 +211,12 @@ void resolveMissingWeakSymbols(Module& program) {
   }
 }
 
+// OpenCL C has names like any other: barrier, mem_fence. In plain C and C++ these are free, and another object may define
+// them. What the library gives to such programs has two underscores in its name, which are kept for compilers.
+bool mayBeOfLibrary(const Function& function) {
+  return !function.hasFnAttribute("not-opencl") || function.getName().contains("__");
+}
+
 }  // namespace
 
 bool isOfLibrary(const Function& function) { return function.hasFnAttribute(kOfLibrary); }
@@ -232,7 +238,7 @@ bool linkWithLibraries(Module& program, std::vector<std::unique_ptr<Module>> mod
   for (const Function& function : program) {
     if (function.isIntrinsic() || function.hasLocalLinkage()) continue;
     if (!function.isDeclaration() && !function.isWeakForLinker()) continue;
-    state.need(function.getName());
+    if (mayBeOfLibrary(function)) state.need(function.getName());
     if (function.getName() == "printf" && options && options->gpuTarget)
       for (const char* name : kDumpFunctions) state.need(name);
   }

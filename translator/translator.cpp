@@ -269,7 +269,10 @@ static bool passesStructures(const il_type* routineType) {
 
 void T2lTranslator::setFunctionAttributes(const il_routine* routine, llvm::Function* function, bool isKernel) {
   function->setAttributes(attributeListForRoutineType(routine->type, isKernel));
-  if (!opt.opencl_level && returnsTwice(function->getName())) function->addFnAttr(llvm::Attribute::ReturnsTwice);
+  if (!opt.opencl_level) {
+    function->addFnAttr("not-opencl");  // the linker asks who may have given it its name
+    if (returnsTwice(function->getName())) function->addFnAttr(llvm::Attribute::ReturnsTwice);
+  }
   if (opt.emit_spir && has_cplusplus_name(routine)) function->addFnAttr("cplusplus-name");
   applyVisibility(routine->visibility, function);
   if (routine->section_name) function->setSection(routine->section_name);
