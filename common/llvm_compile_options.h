@@ -40,6 +40,7 @@ struct LlvmCompileOptions {
   uint32_t arrayElemReplThreshold = 1024;
   uint32_t argPromotionMaxElements = 3;
   bool defaultResourceId = false;
+  bool keepUnusedArrays = false;  // in local and region memory, on GPUs
   bool uniformWorkGroupSize = false;
   bool correctlyRoundedDivSqrt = false;
   bool denormsAreZero = false;

@@ -51,6 +51,9 @@ opt<int> elementThreshold("SRAE-threshold", init(1024), value_desc("bytes"),
                           desc("Maximum size of the local array element aggregrates that will be scalar replaced."));
 opt<bool> stressElements("stress-SRAE", init(false));
 
+opt<bool> optLocal("opt-local", init(true),
+                   desc("Optimize local memory usage by removing useless local array"));
+
 namespace {
 
 // Accepted, and read by nothing: there is one way to inline, to unroll, to fold branches and to count a loop's rounds.

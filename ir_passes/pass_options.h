@@ -33,6 +33,8 @@ extern opt<unsigned> kernelArgAlignment;
 extern opt<int> bankWidth, halfWavefront, elementThreshold;
 extern opt<bool> stressElements;
 
+extern opt<bool> optLocal;  // the IL back end finds it in LlvmCompileOptions
+
 extern opt<unsigned> zorOcl1xAtomicOrder;
 
 }  // namespace pass_options

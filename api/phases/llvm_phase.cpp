@@ -4,6 +4,7 @@
 #include <llvm/IR/Module.h>
 
 #include "api/read_module.h"
+#include "ir_passes/pass_options.h"
 #include "spir/verifier.h"
 
 namespace {
@@ -90,5 +91,6 @@ bool LlvmCompilerPhase::hasImages() const {
 bool LlvmCompilerPhase::parseLlvmOptions() {
   const std::string problem = llvmOptions.set(llvmOptionWords(binary));
   if (!problem.empty()) log += "llvmOptCodegen: " + problem + "\n";
+  compileOptions.keepUnusedArrays = !pass_options::optLocal;
   return problem.empty();
 }

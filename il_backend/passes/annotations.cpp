@@ -10,6 +10,7 @@
 
 #include <functional>
 
+#include "common/llvm_compile_options.h"
 #include "il_backend/module_info.h"
 #include "il_backend/passes/tables.h"
 #include "il_backend/target/subtarget.h"
@@ -252,6 +253,8 @@ void ZORILModuleInfo::readKernels(const Module& module) {
 
 void ZORILModuleInfo::readAnnotations(const Module& module) {
   const DataLayout& layout = module.getDataLayout();
+  const LlvmCompileOptions* options = compileOptionsOf(module.getContext());
+  const bool keepArrays = options && options->keepUnusedArrays;
   const Notes notes(module);
   DenseMap<const Constant*, bool> known;
   uint64_t dataEnd = 0;
@@ -260,6 +263,8 @@ void ZORILModuleInfo::readAnnotations(const Module& module) {
   for (const GlobalVariable& global : module.globals()) {
     StringRef name = global.getName();
     const std::string key = name.str();
+    const uint32_t space = global.getAddressSpace();
+    const bool isRegion = space == ZORIL::Region, isArray = isRegion || space == ZORIL::Local;
     if (name.consume_front("llvm.image.annotations.")) {
       ZORILKernelRecord& record = addKernel(name);
       unsigned i = 0;
@@ -270,13 +275,12 @@ void ZORILModuleInfo::readAnnotations(const Module& module) {
       }
     } else if (name.startswith("llvm.sampler.annotations.")) {
       for (const Constant* row : rowsOf(&global)) samplerNameSets[key].insert(textOf(row).str());
-    } else if (notes.contain(global) || isNeverRead(&global, notes, known)) {
+    } else if (notes.contain(global) || (!(isArray && keepArrays) && isNeverRead(&global, notes, known))) {
       continue;
     } else {
       const uint64_t size = layout.getTypeAllocSize(global.getValueType());
-      const uint32_t alignment = std::max<uint64_t>(16, global.getAlignment()), space = global.getAddressSpace();
-      const bool isRegion = space == ZORIL::Region;
-      if (isRegion || space == ZORIL::Local) {
+      const uint32_t alignment = std::max<uint64_t>(16, global.getAlignment());
+      if (isArray) {
         ZORILArrayInfo& array = arrayInfos[key];
         array.size = std::min<uint64_t>(size, UINT32_MAX);
         array.alignment = alignment;

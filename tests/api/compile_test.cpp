@@ -192,6 +192,21 @@ TEST(Compile, LlvmOptions) {
   }
 }
 
+TEST(Compile, UnusedLocalArrays) {
+  const char* const kernel =
+      "kernel void k(global int* p) { local int a[25], b[4]; if (0) a[p[0]] = 1; b[p[1]] = 2; p[0] = b[p[2]]; }";
+  Compiler compiler;
+  for (const auto& [options, expected] : {std::pair("", 16u), std::pair("-Wb,-opt-local=false", 120u)}) {
+    Binary binary("zoril", "Deverel");
+    ASSERT_EQ(insert(compiler, binary, kernel, VTC_SEC_SOURCE), 0u);
+    ASSERT_EQ(vtcCompile(compiler, binary, options, VTC_TYPE_OPENCL, VTC_TYPE_ISA, nullptr), 0u) << compiler.log();
+    uint32_t sizes[6] = {};
+    size_t size = sizeof sizes;
+    ASSERT_EQ(vtcQueryInfo(compiler, binary, VTC_QUERY_MEMORY_SIZES, "k", sizes, &size), 0u);
+    EXPECT_EQ(sizes[0], expected) << options;
+  }
+}
+
 // ---- Programs that LLVM refuses
 
 // A fatal error for LLVM, which leaves behind what it was working on.
