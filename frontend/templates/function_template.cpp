@@ -968,6 +968,13 @@ int compare_references(const il_type* p, const il_type* q) {
   return of_p == of_q ? 0 : (of_q & ~of_p) ? -1 : 1;
 }
 
+// `typename A<T>::x` takes what the other one has, but T stays unknown. So it doesn't take it, after all.
+bool leaves_open(const template_symbol_supplement& of, const deduced_args& deduced) {
+  for (const template_param& param : of.params)
+    if (!param.is_pack && !deduced.values[param.position] && names_parameter(of.pattern, param, twf_params)) return true;
+  return false;
+}
+
 } // namespace
 
 // The better one is at least as good in each parameter, and better in one.
@@ -986,7 +993,9 @@ static int order_function_templates(const symbol* a, const symbol* b, size_t cou
     if (p->is_pack || q->is_pack) break;
   }
   if (b_takes_a != a_takes_b) return b_takes_a ? 1 : -1;
-  return b_takes_a ? int(of_b.is_variadic) - int(of_a.is_variadic) : 0;
+  if (!b_takes_a) return 0;
+  const int order = leaves_open(of_a, deduced_of_a) - leaves_open(of_b, deduced_of_b);
+  return order ? order : int(of_b.is_variadic) - int(of_a.is_variadic);
 }
 
 static int order_function_types(const symbol* a, const symbol* b) {

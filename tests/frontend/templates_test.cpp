@@ -105,6 +105,13 @@ TEST(Templates, InstancesAndDeduction) {
           extern W<int *> w;
           )" IS("sizeof(f(w)) == 3"),
        ""},
+      // What says nothing of its own parameter is the better one. Parameters that only calls name don't matter.
+      {R"(template <class T> struct I { typedef T type; };
+          template <class T> char (&f(T))[1]; template <class T> char (&f(typename I<T>::type))[2];
+          template <class T, class U> char (&g(T, typename I<U>::type))[1]; template <class T, class U> char (&g(T, U))[2];
+          template <class R, class T> int h(T); template <class T> int h(T);
+          )" IS("sizeof(f<int>(1)) == 2 && sizeof(g<int, int>(1, 1)) == 1") "int i = h<int>(1);",
+       "6:311"},
       // Which of several functions is meant, only the parameters of "use" tell; the default's type has them, too.
       {R"(template <class T> T less(T, T); struct S { static int m(int, int); static char m(char, char); };
           template <class T, T (*f)(T, T) = less> struct A { };
