@@ -79,7 +79,8 @@ void scan_typeid_operator(operand& op, uint32_t) {
       type = value.kind == ok_error ? error_type() : value.type;
       // type_info has a virtual destructor, but its objects no table of functions: they are what they seem.
       const bool is_polymorphic =
-          is_class_type(type) && skip_typerefs(type)->is_dynamic && skip_typerefs(type) != skip_typerefs(type_info);
+          is_class_type(type) && skip_typerefs(type)->is_dynamic &&
+          !(type_info && skip_typerefs(type) == skip_typerefs(type_info));
       if (value.kind != ok_error && value.state == os_lvalue && is_polymorphic) object = make_node_from_operand(value);
     }
     if (is_reference_type(type)) type = skip_typerefs(type)->pointed_type;

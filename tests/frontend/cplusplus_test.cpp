@@ -783,7 +783,8 @@ TEST(CPlusPlus, TypesAtRunTime) {
           Q *h(P *p) { return dynamic_cast<Q *>(p); } Q &h(P &p) { return dynamic_cast<Q &>(p); })", "", {"--rtti"}},
       {R"(struct P { virtual ~P(); }; struct Q : P { };
           Q *f(const P *p) { return dynamic_cast<Q *>(p); }
-          void g() { typeid(int); })", "2:697 3:696", {"--rtti"}},
+          void g(P &p) { typeid(int);
+                         typeid(p); })", "2:697 3:696 4:696", {"--rtti"}},
       {"struct P { virtual ~P(); }; struct Q : P { }; Q *f(P *p) { return dynamic_cast<Q *>(p); }", "1:1754", {"--no_rtti"}},
   };
   for (Case& c : cases) c.options.insert(c.options.begin(), {"--opencl=0", "--c++", "--no_warnings"});
