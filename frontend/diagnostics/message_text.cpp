@@ -108,7 +108,8 @@ void append_entity(symbol* s, const entity_form& form, const source_position& at
   out.text = '"';
   if (type && has_written_result(s)) type_prefix_to_text(type, false, true, 0, out);
   il_entry_kind entity_kind;
-  if (void* entity = symbol_il_entity(s, entity_kind))
+  const bool is_unknown = s->kind == sk_type && is_error_type(s->type);  // T::x, which has only its name
+  if (void* entity = is_unknown ? nullptr : symbol_il_entity(s, entity_kind))
     entity_name_to_text(source_corresp_of_entry(entity, entity_kind), entity_kind, out);
   else out.text += s->header->name;
   const bool is_function = s->kind == sk_routine || s->kind == sk_member_function;

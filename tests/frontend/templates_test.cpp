@@ -522,6 +522,10 @@ TEST(Templates, WhatOptionsSay) {
              *nested = "template <class T> struct B { typedef T t; }; template <class T> struct C { B<T>::t x; const B<T *>::t *y; };\n"
                        "template <class T> struct D { B<B<T>::t> x; }; struct P { typedef int t; };\n"
                        "template <class T> struct E; template <class T> struct E<T *> : P { typedef T u; E<T *>::u x; P::t y; B<int>::t z; };",
+             *outside = "template <class T> struct A { typedef T t; struct S { }; int m; t f(); static const t v; S g(); A<int>::t h(); int A::*i(); };\n"
+                        "template <class T> A<T>::t A<T>::f() { return 1; }\ntemplate <class T> const A<T>::t A<T>::v = 1;\n"
+                        "template <class T> struct A<T>::S A<T>::g() { return S(); } template <class T> A<int>::t A<T>::h() { return 1; }\n"
+                        "template <class T> int A<T>::*A<T>::i() { return 0; }",
              *qualified = "template <class T> struct A { struct X { }; }; template <class T> int f(typename A<T>::X);\n"
                           "int g(A<int>::X x) { return f(x); }",
              *unwanted = "template <class T> int f(T) { return T::nope; } template <class T> inline int g(T) { return T::nope; }\n"
@@ -533,6 +537,8 @@ TEST(Templates, WhatOptionsSay) {
       {shortened, "", {"--implicit_typename"}},
       {nested, "1:760 1:760 2:760"},
       {nested, "", {"--implicit_typename"}},
+      {outside, "2:79 3:79"},
+      {outside, "", {"--implicit_typename"}},
       {inherited, "1:20"},
       {inherited, "", {"--microsoft"}},
       {qualified, "2:307"},
