@@ -303,7 +303,9 @@ il_expr_node* body_lowering::construct_elements(il_expr_node* object, il_routine
   part.count = count;
   start = sequence(start, enter_part(part));
   il_expr_node* work = loop([&](il_expr_node* at, il_expr_node* index) {
-    return sequence(construct_one(at, index), make_operation(eok_pre_incr, count->type, variable_object(count)));
+    const uint64_t made = skip_typerefs(at->type)->size / skip_typerefs(innermost_array_element_type(at->type))->size;
+    il_expr_node* sum = binary(eok_add, count->type, make_variable_operand(count), size_operand(made));
+    return sequence(construct_one(at, index), assignment(variable_object(count), sum));
   });
   return sequence(start, sequence(work, forget_parts(first)));
 }

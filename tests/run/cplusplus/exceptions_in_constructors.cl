@@ -1,6 +1,6 @@
 // Of an array, the elements that are there end when the next one's constructor fails, and "new" gives its memory back.
-// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -Wf,--exceptions -x vuz++ -O$l" %s i32[7]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:23,23,38,11,223,14,223
+// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -Wf,--exceptions -x vuz++ -O$l" %s i32[8]:0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:23,23,38,11,223,14,223,23
 int log;
 struct P { int d; P() : d(0) { ++log; if (log % 10 == 3) throw 5; } ~P() { log += 10; } };
 char memory[256];
@@ -27,4 +27,6 @@ extern "C" void test(int *results) {
   results[5] = log - 200;
   log = 0;
   try { new P[5][2]; } catch (int) { results[6] = log; }
+  log = 0;
+  try { P p[2][2] = { }; } catch (int) { results[7] = log; }
 }

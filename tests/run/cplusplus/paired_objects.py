@@ -307,8 +307,8 @@ SOURCES = {
     "?: member pointer": "(hp->*(yes ? pmv : &H::other))()", "const member pointer": "hold().*pmk",
     "derived's data pointer": "hk.*pmd", "member pointer cast back": "(h.*static_cast<X (H::*)() const>(pmg))()",
     "new elements": "(new X[3])[1]", "new rows": "(new X[2][2])[1][0]", "new aggregate": "(new A())->a[1]",
-    "new holder": "(new H)->s", "aggregate of nothing": "A().a[1]", "elements of nothing": ("X l[3];", "l[2]", ""),
-    "rows": ("X l[2][2];", "l[1][1]", ""), "copied elements": ("A l(ha);", "l.a[1]", ""),
+    "new holder": "(new H)->s", "aggregate of nothing": "A().a[1]", "elements of nothing": ("X l[3] = { };", "l[2]", ""),
+    "rows": ("X l[2][2] = { };", "l[1][1]", ""), "copied elements": ("A l(ha);", "l.a[1]", ""),
     "copied holder": ("H l(h);", "l.s", ""), "new copy": "(new H(h))->s", "temporary copy": "A(ha).a[0]",
 }
 # @ is the value. What is in front of === stands outside of the function; {{ }} there has what the value needs.
