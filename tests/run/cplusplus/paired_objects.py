@@ -304,7 +304,7 @@ SOURCES = {
     "member pointer as argument": "through<&H::other>(h)",
     "virtual member pointer as argument": "through<&H::vmake>(hk)",
     "member pointer to template": "callOf(*hp, &H::vmake)", "own member pointer": "hp->own(&H::vmake)",
-    "?: member pointer": "(hp->*(yes ? pmv : &H::other))()", "const member pointer": "hold().*pmk",
+    "?: member pointer": "(hp->*(yes ? pmv : &H::other))()", "const member pointer": "h.*pmk",
     "derived's data pointer": "hk.*pmd", "member pointer cast back": "(h.*static_cast<X (H::*)() const>(pmg))()",
     "new elements": "(new X[3])[1]", "new rows": "(new X[2][2])[1][0]", "new aggregate": "(new A())->a[1]",
     "new holder": "(new H)->s", "aggregate of nothing": "A().a[1]", "elements of nothing": ("X l[3] = { };", "l[2]", ""),
