@@ -432,6 +432,12 @@ bool CodeGenPhase::generateCode() {
   for (llvm::Function& function : *module)
     for (const auto& [attribute, on] : mathAttributes)
       if (on) function.addFnAttr(attribute, "true");
+  // Compilers guard the stacks of functions with arrays. Kernels have nobody to tell of a broken one.
+  llvm::AttributeMask guards;
+  for (const auto guard : {llvm::Attribute::StackProtect, llvm::Attribute::StackProtectStrong, llvm::Attribute::StackProtectReq})
+    guards.addAttribute(guard);
+  if (gpu || hasKernels(*module))
+    for (llvm::Function& function : *module) function.removeFnAttrs(guards);
 
   const uint32_t stackAlignment = values.stackAlignment;
   if (stackAlignment & (stackAlignment - 1) || stackAlignment > 4096) {

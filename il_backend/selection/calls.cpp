@@ -199,7 +199,7 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
   if (callee->getGlobal()->isDeclaration() && !isMacro)
     report_fatal_error(name + " is called but not defined.", /*gen_crash_diag=*/false);
   // A kernel is a macro, whose registers nobody else sees.
-  if (info.isKernel() && !isMacro && !subtarget.MacroCall)
+  if (info.isKernel() && !isMacro && !subtarget.MacroCall && !info.messages.count(message::E022))
     report_fatal_error("The call of " + name + " stays, but functions aren't macros.", /*gen_crash_diag=*/false);
 
   SmallVector<CCValAssign, 16> places;

@@ -16,7 +16,7 @@ BITS = "32" if is_narrow else "64"
 LAYOUT = (f"e-p:{BITS}:{BITS}:{BITS}-i1:8:8-i8:8:8-i16:16:16-i32:32:32-i64:64:64-f32:32:32-f64:64:64-v16:16:16-v24:32:32-"
           "v32:32:32-v48:64:64-v64:64:64-v96:128:128-v128:128:128-v192:256:256-v256:256:256-v512:512:512-v1024:1024:1024")
 
-command = ["@LLVM_BIN@/clang", "-x", "cl", "-cl-std=CL1.2", "-w", "-ffp-contract=off", *([] if is_today else ["-fno-discard-value-names"]),
+command = ["@LLVM_BIN@/clang", "-x", "cl", "-cl-std=CL1.2", "-w", "-fstack-protector-strong", "-ffp-contract=off", *([] if is_today else ["-fno-discard-value-names"]),
            *([] if "-cl-no-stdinc" in arguments else ["-Xclang", "-finclude-default-header"]), f"--target=spir{'' if is_narrow else '64'}", "-O1", "-S", "-emit-llvm", "-o", "-"]
 done = subprocess.run(command + arguments, stdout=subprocess.PIPE, text=True)
 if done.returncode:

@@ -1,9 +1,9 @@
 // What no GPU can run ends the compile, with the reason in the build log.
 // RUN: not %run -t deverel -o -DLOCAL %s i32[]:1 2>&1 | FileCheck --check-prefix LOCAL %s
 // LOCAL: E012:Insufficient Local Resources!
-// RUN: not %run -t deverel -o -DRECURSION %s i32[]:1 2>&1 | FileCheck --check-prefix RECURSION %s
-// RUN: not %run -t deverel -o -DRING %s i32[]:1 2>&1 | FileCheck --check-prefix RECURSION %s
-// RECURSION: E022:Recursive Function detected!
+// RUN: for o in -DRECURSION -DRING "-DRING -fno-macro-call"; do not %run -t deverel -o "$o" %s i32[]:1 2>&1; done \
+// RUN:   | FileCheck --check-prefix RECURSION %s
+// RECURSION-COUNT-3: E022:Recursive Function detected!
 // RUN: not %run -t deverel -o -DCAST %s i32[]:1 2>&1 | FileCheck --check-prefix CAST %s
 // CAST: warning: invalid type conversion
 // CAST: E028:Flat address is not supported!
