@@ -71,7 +71,7 @@ TEST_F(Scopes, RedeclarationIsReportedOnceAndEntered) {
   EXPECT_EQ(said([&] { enter(sk_class_or_struct, "x"); }), "");      // tags don't conflict
   EXPECT_EQ(said([&] { locator l = name("x"); enter_symbol(sk_routine, l, 0, true); }), "");
   EXPECT_EQ(find("x")->kind, sk_routine);                // the newest first
-  enter(sk_type, "t");
+  enter(sk_type, "t")->type = integer_type(ik_int);
   EXPECT_NE(said([&] { enter(sk_type, "t"); }).find("invalid redeclaration of type name"), std::string::npos);
   EXPECT_EQ(first->next_in_scope->kind, sk_type);
   remove_symbol(find("x"));
