@@ -264,6 +264,7 @@ class name_reader {
     if (s) trace_line("coalesce_template_reference", 4, "Template symbol: %nd1, returning: %nd2", named, s);
     is_unknown_ = !s;
     is_behind_unknown_ = !s && named->kind != sk_class_template;
+    name_.is_behind_alias |= !s && !is_behind_unknown_ && named->template_supplement->is_alias;
     return s;
   }
 
@@ -648,7 +649,7 @@ void prefer_tag(locator& name) {
 }
 
 bool needs_typename(const locator& name) {
-  if (opt.implicit_typename) return false;
+  if (opt.implicit_typename || name.is_behind_alias) return false;
   const bool is_unknown_member = name.symbol && name.symbol->may_be_value && !name.is_class_qualified;
   return name.is_member_of_parameter || (is_unknown_member && name.is_of_instance && reads_for_errors_alone());
 }

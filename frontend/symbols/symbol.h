@@ -202,6 +202,7 @@ struct locator {
   bool is_bare_template_id : 1;      // f<int>, without a qualifier: a call's arguments may find others
   bool is_member_of_parameter : 1;   // T::x, where nobody knows T
   bool is_of_instance : 1;           // part of it is declared by a template's instance, and its type may differ there
+  bool is_behind_alias : 1;          // B<T>::x, where nobody knows T: the alias may mean the class around
   bool is_qualified : 1;             // `symbol` is what the qualifier has, perhaps null
   bool is_class_qualified : 1;
   fe::symbol* symbol;                // found or made

@@ -526,6 +526,8 @@ TEST(Templates, WhatOptionsSay) {
                         "template <class T> A<T>::t A<T>::f() { return 1; }\ntemplate <class T> const A<T>::t A<T>::v = 1;\n"
                         "template <class T> struct A<T>::S A<T>::g() { return S(); } template <class T> A<int>::t A<T>::h() { return 1; }\n"
                         "template <class T> int A<T>::*A<T>::i() { return 0; }",
+             *aliased = "template <class T> struct A; template <class T> using B = A<T>;\n"
+                        "template <class T> struct A { typedef T t; B<T>::t x; const B<T>::t *f(); };",
              *qualified = "template <class T> struct A { struct X { }; }; template <class T> int f(typename A<T>::X);\n"
                           "int g(A<int>::X x) { return f(x); }",
              *unwanted = "template <class T> int f(T) { return T::nope; } template <class T> inline int g(T) { return T::nope; }\n"
@@ -539,6 +541,7 @@ TEST(Templates, WhatOptionsSay) {
       {nested, "", {"--implicit_typename"}},
       {outside, "2:79 3:79"},
       {outside, "", {"--implicit_typename"}},
+      {aliased, "", {"--c++11"}},
       {inherited, "1:20"},
       {inherited, "", {"--microsoft"}},
       {qualified, "2:307"},
