@@ -90,7 +90,7 @@ Value* convert(const ConversionName& name, Value* value, Type* type, IRBuilder<>
 
 // The name without a rounding that goes without saying: _Z23convert_uchar_sat_rtzf is _Z19convert_uchar_satf.
 std::string shortName(StringRef function, const ConversionName& name) {
-  const bool toFloat = name.to == "float" || name.to == "double";
+  const bool toFloat = name.to == "float" || name.to == "double" || name.to == "half";
   if (name.rounding != (toFloat ? "_rte" : "_rtz")) return function.str();
   StringRef rest = function.drop_front(2);
   unsigned length = 0;

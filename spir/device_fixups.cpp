@@ -5,6 +5,7 @@
 #include <llvm/IR/Module.h>
 
 #include "platform/printf_format.h"
+#include "spir/demangler.h"
 #include "spir/steps.h"
 
 using namespace llvm;
@@ -72,8 +73,8 @@ void spir::lowerPrintfCalls(Module& module) {
 //     SPIR               2       4        6
 //     ours               4       6        2
 //
-// Hosts pass ours. So it is the program's own samplers that change, wherever they stand: each constant from which the
-// sampler of an image read can come.
+// Hosts pass ours. So it is the program's own samplers that change, wherever they stand: each constant that an image read
+// can get for one, or a function of another module whose name says that it takes one.
 
 namespace {
 
@@ -140,18 +141,41 @@ void SamplerConstants::reencode() {
     if (auto* value = dyn_cast<ConstantInt>(variable->getInitializer())) variable->setInitializer(reencoded(value));
 }
 
+constexpr StringLiteral kNumberToSampler = "__translate_sampler_initializer";   // of today's clang
+
+bool isSampler(const Function& function, unsigned parameter) {
+  const StringRef name = function.getName();
+  if (name == kNumberToSampler) return true;
+  if (name.startswith("__read_image")) return function.arg_size() == 3 && parameter == 1;
+  if (!name.startswith("_Z") || (!name.contains("ocl_sampler") && !name.contains("u2sa"))) return false;
+  const std::string demangled = spirDemangle(name);
+  SmallVector<StringRef, 8> types;
+  StringRef(demangled).split('(').second.split(types, ',');
+  erase_if(types, [](StringRef type) { return type.contains('*') && type.contains("AS"); });
+  const StringRef type = types.size() == function.arg_size() ? types[parameter].trim(" )") : "";
+  return type == "ocl_sampler" || type == "sampler_t";
+}
+
 }  // namespace
 
 void spir::reencodeSamplers(Module& module) {
   SamplerConstants samplers;
-  for (Function& function : module) {
-    const StringRef name = function.getName();
-    if ((!name.startswith("__read_image") && !name.startswith("_Z11read_image")) || function.arg_size() != 3) continue;
-    for (User* user : function.users())
-      if (auto* call = dyn_cast<CallInst>(user); call && call->getCalledFunction() == &function)
-        samplers.find(call->getArgOperandUse(1));
-  }
+  for (Function& function : module)
+    for (unsigned i = 0; i < function.arg_size(); ++i) {
+      if (!function.getArg(i)->getType()->isIntegerTy(32) || !isSampler(function, i)) continue;
+      for (User* user : function.users())
+        if (auto* call = dyn_cast<CallInst>(user); call && call->getCalledFunction() == &function)
+          samplers.find(call->getArgOperandUse(i));
+    }
   samplers.reencode();
+
+  Function* translate = module.getFunction(kNumberToSampler);
+  if (!translate || !translate->getReturnType()->isIntegerTy(32)) return;
+  for (User* user : make_early_inc_range(translate->users()))
+    if (auto* call = dyn_cast<CallInst>(user); call && call->getCalledFunction() == translate) {
+      call->replaceAllUsesWith(call->getArgOperand(0));
+      call->eraseFromParent();
+    }
 }
 
 // ---- Strings that a program reads through pointers to constant memory lie there.

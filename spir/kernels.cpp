@@ -508,6 +508,11 @@ void spir::describeKernels(Module& module) {
       if (node->getNumOperands())
         if (const auto* kernel = mdconst::dyn_extract_or_null<Function>(node->getOperand(0))) nodes.try_emplace(kernel, node);
 
+  const auto symbolOf = [](StringRef name) { return ("__OpenCL_" + name + "_kernel").str(); };
+  for (Function& function : module)   // kernels of other modules, which those here call
+    if (function.isDeclaration() && function.getCallingConv() == CallingConv::SPIR_KERNEL)
+      function.setName(symbolOf(kernelBaseName(function)));
+
   AnnotationWriter annotations(module);
   CpuMetadataWriter records(module);
   for (auto& [kernel, variables] : kernels) {
@@ -515,7 +520,7 @@ void spir::describeKernels(Module& module) {
     if (isILTarget)
       for (const auto& [list, kind] : {std::pair{&variables.locals, "_cllocal_"}, std::pair{&variables.regions, "_clregion_"}})
         for (GlobalVariable* variable : *list) variable->setName(name + kind + variable->getName().split('.').second);
-    kernel->setName("__OpenCL_" + name + "_kernel");
+    kernel->setName(symbolOf(name));
     const KernelInfo info = infoOf(*kernel, signature, nodes.lookup(kernel));
     if (isILTarget) annotations.add(*kernel, info, variables.locals, variables.regions);
     else records.add(*kernel, info, variables.localSize), createKernelStub(*kernel);

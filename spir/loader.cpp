@@ -32,12 +32,12 @@ void spir::load(Module& module, bool hasImages) {
   convertConversionBuiltins(module);
   spir::replaceHelperCalls(module, hasImages);
   spir::replaceSpirFunctions(module);
+  spir::reencodeSamplers(module);   // names tell of them
   spir::renameBuiltins(module);
   spir::describeKernels(module);
   spir::resetCallingConventions(module);
   spir::renameOpenclStructTypes(module);
   if (!isILTarget) spir::lowerPrintfCalls(module);
-  spir::reencodeSamplers(module);
   spir::copyStringsToConstantSpace(module);
   if (NamedMDNode* version = isILTarget ? module.getNamedMetadata("opencl.spir.version") : nullptr)
     module.eraseNamedMetadata(version);

@@ -3,7 +3,7 @@
 //     define spir_kernel void @k(...) !kernel_arg_type !4      !opencl.kernels = !{...}, with a node for each kernel
 //     %opencl.image2d_ro_t, %opencl.image2d_wo_t               %opencl.image2d_t
 //     %opencl.sampler_t addrspace(2)*                          i32
-//     __translate_sampler_initializer(i32 20)                  20
+//     ptr __translate_sampler_initializer(i32 20)              i32, and reencodeSamplers() takes the call away
 //     %opencl.event_t* addrspace(4)*                           %opencl.event_t**
 //
 // After this step it is as on the right. Programs only hand images, samplers and events on, so it's enough to change
@@ -126,14 +126,10 @@ void changeTypes(Function& function, const ObjectTypes& types, const DenseMap<Fu
   }
 }
 
-// Those that cast nothing now, and those that made a sampler of its number.
+// Casts that change nothing now.
 void dropNeedless(Function& function) {
   for (Instruction& instruction : make_early_inc_range(instructions(function))) {
-    const auto* call = dyn_cast<CallInst>(&instruction);
-    const bool isSampler = call && call->getCalledFunction() && call->arg_size() == 1 &&
-                           call->getCalledFunction()->getName() == "__translate_sampler_initializer";
-    if ((!isSampler && !isa<AddrSpaceCastInst>(instruction)) || instruction.getOperand(0)->getType() != instruction.getType())
-      continue;
+    if (!isa<AddrSpaceCastInst>(instruction) || instruction.getOperand(0)->getType() != instruction.getType()) continue;
     instruction.replaceAllUsesWith(instruction.getOperand(0));
     instruction.eraseFromParent();
   }

@@ -222,7 +222,7 @@ llvm::Function* T2lTranslator::declareFunction(il_routine* routine, bool isKerne
   if (routine->may_be_repeated && !isAskedFor && function->hasWeakODRLinkage())
     function->setLinkage(llvm::GlobalValue::LinkOnceODRLinkage);
   setFunctionAttributes(routine, function, isKernel);
-  if (opt.emit_spir) function->setCallingConv(isKernel ? llvm::CallingConv::SPIR_KERNEL : llvm::CallingConv::SPIR_FUNC);
+  if (opt.emit_spir) function->setCallingConv(routine->is_kernel ? llvm::CallingConv::SPIR_KERNEL : llvm::CallingConv::SPIR_FUNC);
   return function;
 }
 
