@@ -281,8 +281,8 @@ static void allowReciprocals(Module& module) {
 }
 
 void simplifyLibraryCalls(Module& module, const LlvmCompileOptions& options) {
-  if (!options.optimizing) return;
   const bool isPrecise = options.correctlyRoundedDivSqrt && isGPUTriple(module.getTargetTriple());
+  if (!options.optimizing && !isPrecise) return;
   if ((options.unsafeMath || options.fastRelaxedMath) && !options.correctlyRoundedDivSqrt) allowReciprocals(module);
   LibFuncDescriptor ignored;
   const auto isBuiltin = [&](const Function& f) {
@@ -290,8 +290,8 @@ void simplifyLibraryCalls(Module& module, const LlvmCompileOptions& options) {
   };
   if (!isPrecise && none_of(module, isBuiltin)) return;
   legacy::PassManager passes;
-  if (options.simplifyLibCalls) passes.add(createZORSimplifyLibCallsPass());
-  if (!options.fuseNative.empty()) passes.add(createZORUseNativeCallsPass(options.fuseNative));
+  if (options.optimizing && options.simplifyLibCalls) passes.add(createZORSimplifyLibCallsPass());
+  if (options.optimizing && !options.fuseNative.empty()) passes.add(createZORUseNativeCallsPass(options.fuseNative));
   if (isPrecise) passes.add(createZORLowerToPreciseBuiltinsPass());
   passes.run(module);
 }

@@ -7,6 +7,8 @@
 // RUN: %opt host.ll | FileCheck --check-prefix=EXACT %s
 // RUN: %opt -o -cl-unsafe-math-optimizations host.ll | FileCheck --check-prefix=UNSAFE %s
 // RUN: %run -k chain -o -cl-unsafe-math-optimizations %s f32[3]:0 f32:8 f32:2 | FileCheck --check-prefix=CHAIN %s
+// RUN: ZOR_OPENCL_SPIR=1 %run -t deverel -k ratio -o '-O0 -cl-fp32-correctly-rounded-divide-sqrt' %s f32[]:3,7 \
+// RUN:   | FileCheck --check-prefix=ROUNDED %s
 
 // GPU-LABEL: define {{.*}}@__OpenCL_constants_kernel
 // GPU: fmul float %x, 0x3FD5555560000000
@@ -45,3 +47,7 @@ kernel void chain(global float *o, float a, float b) {
   o[1] = 5 / y;
   o[2] = 7 / y;
 }
+
+// Exact where that is asked for, though nothing else is done to SPIR here.
+// ROUNDED: f32[]:0.42857143,7
+kernel void ratio(global float *x) { x[0] /= x[1]; }
