@@ -291,16 +291,18 @@ ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZOR
     for (const MVT memory : memoryTypes)
       for (const MVT value : kAll) {
         if (value.isVector() != memory.isVector() || memory.getScalarSizeInBits() >= value.getScalarSizeInBits()) continue;
-        const bool isLegal = value == MVT::i32 && (memory == MVT::i8 || memory == MVT::i16);
+        const bool isKnown = value == MVT::i32 && (memory == MVT::i8 || memory == MVT::i16);
         for (const unsigned kind : {ISD::EXTLOAD, ISD::SEXTLOAD, ISD::ZEXTLOAD})
-          setLoadExtAction(kind, value, memory, isLegal ? Legal : memory == MVT::i1 ? Promote : Expand);
-        setTruncStoreAction(value, memory, isLegal ? Legal : Expand);
+          setLoadExtAction(kind, value, memory, isKnown ? Custom : memory == MVT::i1 ? Promote : Expand);
+        setTruncStoreAction(value, memory, isKnown ? Custom : Expand);
       }
   };
   setNarrowAccess(MVT::integer_valuetypes());
   setNarrowAccess(MVT::fp_valuetypes());
   setNarrowAccess(MVT::integer_fixedlen_vector_valuetypes());
   setNarrowAccess(MVT::fp_fixedlen_vector_valuetypes());
+  for (const unsigned kind : {ISD::EXTLOAD, ISD::SEXTLOAD, ISD::ZEXTLOAD})
+    for (const MVT memory : {MVT::i8, MVT::i16, MVT::i32}) setLoadExtAction(kind, MVT::i64, memory, Custom);
   const std::pair<MVT, MVT> packed[] = {  // of bytes and shorts, with their lanes in registers
       {MVT::v2i8, MVT::v2i32}, {MVT::v4i8, MVT::v4i32}, {MVT::v2i16, MVT::v2i32}, {MVT::v4i16, MVT::v4i32}};
   for (const auto& [memory, value] : packed) {

@@ -30,6 +30,33 @@ static SDValue addToLowWord(SDValue address, SelectionDAG& dag) {
   return dag.getNode(ISD::BUILD_PAIR, at, MVT::i64, low, half(1));
 }
 
+// Constant buffers have rows of 16 bytes.
+static SDValue readBuffer(const LoadSDNode& load, SelectionDAG& dag) {
+  const SDLoc at(&load);
+  const EVT type = load.getValueType(0), memory = load.getMemoryVT();
+  const unsigned bits = memory.getSizeInBits();
+  const SDValue address = dag.getZExtOrTrunc(load.getBasePtr(), at, MVT::i32),
+                buffer = dag.getTargetConstant(load.getAddressSpace() - ZORIL::Buffer0, at, MVT::i32);
+  const auto node = [&](unsigned opcode, SDValue a, unsigned b) {
+    return dag.getNode(opcode, at, MVT::i32, a, dag.getConstant(b, at, MVT::i32));
+  };
+  const auto rowOf = [&](SDValue place) {
+    return dag.getNode(ZORILISD::CONST_ROW, at, MVT::v4i32, node(ISD::SRL, place, 4), buffer);
+  };
+  if (bits == 128 && load.getAlign() >= 16) return dag.getBitcast(type, rowOf(address));
+  SmallVector<SDValue, 4> words;
+  for (unsigned offset = 0; offset * 8 < bits; offset += 4) {
+    const SDValue place = node(ISD::ADD, address, offset), lane = node(ISD::AND, node(ISD::SRL, place, 2), 3);
+    words.push_back(dag.getNode(ISD::EXTRACT_VECTOR_ELT, at, MVT::i32, rowOf(place), lane));
+  }
+  if (bits == 32) return dag.getBitcast(type, words[0]);
+  if (bits > 32) return dag.getBitcast(type, dag.getBuildVector(MVT::getVectorVT(MVT::i32, words.size()), at, words));
+  const SDValue part = dag.getNode(ISD::SRL, at, MVT::i32, words[0], node(ISD::SHL, node(ISD::AND, address, 3), 3));
+  return load.getExtensionType() == ISD::SEXTLOAD
+             ? dag.getNode(ISD::SIGN_EXTEND_INREG, at, MVT::i32, part, dag.getValueType(memory))
+             : dag.getZeroExtendInReg(part, at, memory);
+}
+
 SDValue ZORILTargetLowering::lowerMemoryAccess(SDValue op, SelectionDAG& dag) const {
   auto* access = cast<LSBaseSDNode>(op.getNode());
   const bool hasSmallObjects = subtarget.Is64BitPtr && subtarget.SmallGlobalObjects &&
@@ -49,6 +76,12 @@ SDValue ZORILTargetLowering::lowerMemoryAccess(SDValue op, SelectionDAG& dag) co
     return dag.getMergeValues({value.first, value.second}, at);
   };
 
+  if (load && op.getValueType() == MVT::i64 && load->getExtensionType() != ISD::NON_EXTLOAD) {
+    const SDValue low = dag.getExtLoad(load->getExtensionType(), at, MVT::i32, load->getChain(), load->getBasePtr(), type,
+                                       load->getMemOperand());
+    const unsigned extension = ISD::getExtForLoadExtType(/*IsFP=*/false, load->getExtensionType());
+    return both({dag.getNode(extension, at, MVT::i64, low), low.getValue(1)});
+  }
   if (!allowsMemoryAccessForAlignment(*dag.getContext(), dag.getDataLayout(), type, *access->getMemOperand())) {
     if (type.isVector()) return load ? both(scalarizeVectorLoad(load, dag)) : scalarizeVectorStore(store, dag);
     return load ? both(expandUnalignedLoad(load, dag)) : expandUnalignedStore(store, dag);
@@ -70,6 +103,8 @@ SDValue ZORILTargetLowering::lowerMemoryAccess(SDValue op, SelectionDAG& dag) co
     return both({unpackLanes(dag, at, op.getValueType(), bits, value, load->getExtensionType()), value.getValue(1)});
   }
   const unsigned space = access->getAddressSpace(), words = type.getSizeInBits() / 32;
+  if (load && space >= ZORIL::Buffer0 && space <= ZORIL::Buffer14)
+    return both({readBuffer(*load, dag), load->getChain()});
   const unsigned step = access->getAlign() >= 8 ? 2 : 1;  // words at a time
   if ((space != ZORIL::Local && space != ZORIL::Region) || words <= step) return op;
 

@@ -637,9 +637,12 @@ void Selector::Select(SDNode* node) {
       case ISD::CALLSEQ_END:
       case ZORILISD::CALL:
       case ZORILISD::RET_FLAG: return selectControl(node);
-      case ZORILISD::CONST_ROW:
-        replace(node, make("CONST_COPYv4", at, type, {node->getOperand(0), node->getOperand(1)}));
+      case ZORILISD::CONST_ROW: {
+        const auto row = constantOf(node->getOperand(0));
+        const SDValue place = row ? number(*row, at) : node->getOperand(0);
+        replace(node, make(row ? "CONST_COPYv4" : "CONST_COPYv4r", at, type, {place, node->getOperand(1)}));
         return true;
+      }
       default:
         if (const char* family = familyOf(node->getOpcode())) return selectOperation(node, family, 0, false);
         return false;

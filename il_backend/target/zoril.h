@@ -33,7 +33,7 @@ inline Lanes lanesOf(const MachineInstr& instruction) {
 }
 
 // Memories, by the address spaces of the pointers to them.
-enum Space : unsigned { Private = 0, Global = 1, Constant = 2, Local = 3, Region = 4, Flat = 7 };
+enum Space : unsigned { Private = 0, Global = 1, Constant = 2, Local = 3, Region = 4, Flat = 7, Buffer0 = 9, Buffer14 = 23 };
 
 // What part of a four-channel register a register is.
 struct Channels {
