@@ -434,8 +434,8 @@ bool CodeGenPhase::generateCode() {
       if (on) function.addFnAttr(attribute, "true");
   // Compilers guard the stacks of functions with arrays. Kernels have nobody to tell of a broken one.
   llvm::AttributeMask guards;
-  for (const auto guard : {llvm::Attribute::StackProtect, llvm::Attribute::StackProtectStrong, llvm::Attribute::StackProtectReq})
-    guards.addAttribute(guard);
+  for (const char* guard : {"ssp", "sspstrong", "sspreq"})
+    guards.addAttribute(llvm::Attribute::getAttrKindFromName(guard));
   if (gpu || hasKernels(*module))
     for (llvm::Function& function : *module) function.removeFnAttrs(guards);
 

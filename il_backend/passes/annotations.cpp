@@ -24,7 +24,7 @@ const GlobalValue* llvm::annotatedGlobal(const Value* value) {
 
 namespace {
 
-constexpr uint32_t kFirstLocalByte = 16;
+constexpr uint32_t kFirstByte = 16;  // of local and region memory, if null is no place there
 constexpr StringLiteral kKernels = "llvm.global.annotations";
 
 const GlobalVariable* annotatedVariable(const Value* value) {
@@ -107,10 +107,10 @@ bool isNeverRead(const Constant* constant, const Notes& notes, DenseMap<const Co
   return known[constant] = is;
 }
 
-// What a kernel's code can tell of the null pointer of local memory. Only comparisons do.
-enum class LocalNull { Unseen, Possible, Named };
+// What a kernel's code can tell of the null pointer of a memory. Only comparisons do.
+enum class Null { Unseen, Possible, Named };
 
-LocalNull localNullOf(const Function& kernel) {
+Null nullOf(const Function& kernel, unsigned space) {
   SmallVector<const Function*, 16> open = {&kernel};
   SmallPtrSet<const Function*, 16> seen = {&kernel};
   SmallSetVector<const Value*, 16> compared;  // and what that is made of
@@ -120,7 +120,7 @@ LocalNull localNullOf(const Function& kernel) {
       const auto* called = dyn_cast<Function>(operand);
       if (called && seen.insert(called).second) open.push_back(called);
       const auto* pointer = isComparison ? dyn_cast<PointerType>(operand->getType()) : nullptr;
-      if (pointer && pointer->getAddressSpace() == ZORIL::Local) compared.insert(operand);
+      if (pointer && pointer->getAddressSpace() == space) compared.insert(operand);
       const auto* expression = dyn_cast<ConstantExpr>(operand);  // "&x == 0" can be one
       if (expression && constants.insert(expression).second) look(*expression, expression->isCompare());
     }
@@ -129,7 +129,7 @@ LocalNull localNullOf(const Function& kernel) {
     for (const Instruction& instruction : instructions(*open.pop_back_val()))
       look(instruction, isa<ICmpInst>(instruction));
 
-  LocalNull result = LocalNull::Unseen;
+  Null result = Null::Unseen;
   for (size_t i = 0; i < compared.size(); ++i) {
     const Value* value = compared[i];
     const auto* argument = dyn_cast<Argument>(value);
@@ -141,7 +141,7 @@ LocalNull localNullOf(const Function& kernel) {
       compared.insert(choice->getTrueValue());
       compared.insert(choice->getFalseValue());
     } else if (!isa<GlobalVariable>(value) && !(argument && argument->getParent() == &kernel)) {
-      result = std::max(result, isa<ConstantPointerNull>(value) ? LocalNull::Named : LocalNull::Possible);
+      result = std::max(result, isa<ConstantPointerNull>(value) ? Null::Named : Null::Possible);
     }
   }
   return result;
@@ -162,8 +162,7 @@ struct ArrayMemory {
 
 // Arrays follow each other in a kernel's memory. Those of functions that several kernels call have one place for all,
 // before the kernels' own.
-ArrayMemory placeArrays(ArrayRef<ZORILArrayInfo*> arrays, uint32_t firstLocal, const ArrayMemory& shared) {
-  ArrayMemory memory = {firstLocal, 0};
+ArrayMemory placeArrays(ArrayRef<ZORILArrayInfo*> arrays, ArrayMemory memory, const ArrayMemory& shared) {
   for (const ZORILArrayInfo* array : arrays) {
     if (array->kernelCount == 1) continue;
     if (array->isRegion) memory.region = shared.region;
@@ -207,7 +206,7 @@ void ZORILModuleInfo::readKernels(const Module& module) {
   const auto fieldOf = [](const Constant* row, unsigned i) {
     return isa<ConstantStruct>(row) && i < row->getNumOperands() ? row->getOperand(i) : nullptr;
   };
-  ArrayMemory shared = {kFirstLocalByte, 0};
+  ArrayMemory shared = {kFirstByte, kFirstByte};
   for (const Constant* row : rows)
     for (const unsigned list : {3, 4})
       for (ZORILArrayInfo* array : arraysOf(fieldOf(row, list)))
@@ -234,18 +233,27 @@ void ZORILModuleInfo::readKernels(const Module& module) {
       if (isNew) place->second = readAttributes(textOf(text), *subtarget);
       record.attributes = &place->second;
     }
-    // Null is address 0. Where code may compare with it, what a group's memory holds, arguments too, lies behind it.
-    // Arrays that fill all of the memory begin at 0, unless it is certain that code does.
-    const bool hasArgument = any_of(kernel->args(), [](const Argument& argument) {
-      return argument.getType()->isPointerTy() && argument.getType()->getPointerAddressSpace() == ZORIL::Local;
-    });
     SmallVector<ZORILArrayInfo*, 8> arrays = arraysOf(field(3));
     arrays.append(arraysOf(field(4)));
     arrays.append(ofLibrary);
     record.arrays.insert(arrays.begin(), arrays.end());
-    const LocalNull null = hasArgument || !arrays.empty() ? localNullOf(*kernel) : LocalNull::Unseen;
-    ArrayMemory memory = placeArrays(arrays, null == LocalNull::Unseen ? 0 : kFirstLocalByte, shared);
-    if (null == LocalNull::Possible && memory.local > subtarget->localSize) memory = placeArrays(arrays, 0, shared);
+    // Null is address 0. Where code may compare with it, what a group's memory holds, arguments too, lies behind it.
+    // Arrays that fill all of the memory begin at 0, unless it is certain that code does. So it is with region memory.
+    const auto nullIn = [&](unsigned space) {
+      const bool hasArgument = any_of(kernel->args(), [&](const Argument& argument) {
+        return argument.getType()->isPointerTy() && argument.getType()->getPointerAddressSpace() == space;
+      });
+      const bool isUsed = hasArgument || any_of(arrays, [&](const ZORILArrayInfo* array) {
+                            return array->isRegion == (space == ZORIL::Region);
+                          });
+      return isUsed ? nullOf(*kernel, space) : Null::Unseen;
+    };
+    const Null local = nullIn(ZORIL::Local), region = nullIn(ZORIL::Region);
+    ArrayMemory first = {local == Null::Unseen ? 0 : kFirstByte, region == Null::Unseen ? 0 : kFirstByte};
+    const ArrayMemory wanted = placeArrays(arrays, first, shared);
+    if (local == Null::Possible && wanted.local > subtarget->localSize) first.local = 0;
+    if (region == Null::Possible && wanted.region > subtarget->regionSize) first.region = 0;
+    const ArrayMemory memory = placeArrays(arrays, first, shared);
     record.localSize = memory.local;
     record.regionSize = memory.region;
   }

@@ -42,8 +42,11 @@ size_t elementBytes(uint32_t type) {
   }
 }
 
-bool isLocal(const KernelArgRecord& record) {
-  return record.argKind == VTC_ARG_POINTER && record.as.pointer.addressSpace == VTC_SPACE_HW_LOCAL;
+bool isRegion(const KernelArgRecord& record) {
+  return record.argKind == VTC_ARG_POINTER && record.as.pointer.addressSpace == VTC_SPACE_HW_REGION;
+}
+bool isOffset(const KernelArgRecord& record) {
+  return isRegion(record) || (record.argKind == VTC_ARG_POINTER && record.as.pointer.addressSpace == VTC_SPACE_HW_LOCAL);
 }
 
 }  // namespace
@@ -166,9 +169,9 @@ void GpuHost::setArgument(const KernelArgRecord& record, const Argument& a, uint
     case VTC_ARG_POINTER: {
       const auto& as = record.as.pointer;
       if (a.kind == Argument::Number) return setConstants(as.cbIndex, as.cbOffset, a.data.get(), a.size);  // an address
-      mustBe(a.kind == (isLocal(record) ? Argument::Local : Argument::Buffer));
+      mustBe(a.kind == (isOffset(record) ? Argument::Local : Argument::Buffer));
       const uint32_t words[2] = {pointer, kMemory >> 32};
-      return setConstants(as.cbIndex, as.cbOffset, words, kernel.hasWidePointers && !isLocal(record) ? 8 : 4);
+      return setConstants(as.cbIndex, as.cbOffset, words, kernel.hasWidePointers && !isOffset(record) ? 8 : 4);
     }
     case VTC_ARG_IMAGE: mustBe(a.kind == Argument::Image); return setImage(record, a, pointer);
     case VTC_ARG_COUNTER: return;
@@ -213,6 +216,7 @@ void GpuHost::run(std::vector<Argument>& arguments, const Sizes& global, const S
   next_ = 0x1000;
   images_.clear();
   localBytes_ = kernel.localBytes;
+  uint32_t regionBytes = kernel.regionBytes;
   bool hasLocalPointers = false;
   std::vector<uint32_t> pointers;
   std::map<std::string, uint32_t> values;  // of arguments that may be samplers
@@ -222,10 +226,11 @@ void GpuHost::run(std::vector<Argument>& arguments, const Sizes& global, const S
     if (next == arguments.size()) throw std::runtime_error("the kernel wants more arguments");
     const Argument& a = arguments[next++];
     uint32_t pointer = 0;
-    if (isLocal(record)) {
-      hasLocalPointers = true;
-      pointer = (localBytes_ + 15) / 16 * 16;
-      localBytes_ = pointer + a.size;
+    if (isOffset(record)) {
+      hasLocalPointers |= !isRegion(record);
+      uint32_t& end = isRegion(record) ? regionBytes : localBytes_;
+      pointer = (end + 15) / 16 * 16;
+      end = pointer + a.size;
     } else if (a.kind == Argument::Buffer || a.kind == Argument::Image) {
       pointer = place(a.data.get(), a.size);
       for (uint32_t at = 0; at + 4 <= a.size && a.isLate; at += 4) {

@@ -19,7 +19,7 @@ class GpuHost {
   struct Kernel {
     std::vector<uint32_t> image;                // vtcGetDeviceBinary
     std::vector<KernelArgRecord> arguments;     // VTC_QUERY_ARGUMENTS, without the last one
-    uint32_t localBytes = 0;                    // VTC_QUERY_MEMORY_SIZES: of the kernel's own arrays
+    uint32_t localBytes = 0, regionBytes = 0;   // VTC_QUERY_MEMORY_SIZES: of the kernel's own arrays
     std::map<uint32_t, std::string> constants;  // "__OpenCL_N_global"
     bool hasWidePointers = false;               // made for "zoril64"
   } kernel;

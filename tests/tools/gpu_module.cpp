@@ -48,7 +48,7 @@ GpuKernel kernelOf(uint32_t family, const std::string& text, const std::string& 
     kernel.kernel.arguments.push_back(record);
   }
   for (const DataSegment& segment : program->getDataSegments()) kernel.kernel.constants[segment.id] = segment.bytes;
-  kernel.kernel.localBytes = metadata.hwLocalSize;
+  kernel.kernel.localBytes = metadata.hwLocalSize, kernel.kernel.regionBytes = metadata.hwRegionSize;
   if (formats) *formats = metadata.printfs;
   kernel.kernel.hasWidePointers = text.find(";memory:64bitABI") != text.npos;
   return kernel;

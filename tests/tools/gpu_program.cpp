@@ -41,7 +41,9 @@ GpuProgramKernel::GpuProgramKernel(CompilerHandle* compiler, BinaryHandle* binar
   kernel.arguments = recordsIn<KernelArgRecord>(arguments_);
   printfs_ = answerTo(compiler, binary, VTC_QUERY_PRINTF_INFO, name);
   formats = recordsIn<PrintfRecord>(printfs_);
-  memcpy(&kernel.localBytes, answerTo(compiler, binary, VTC_QUERY_MEMORY_SIZES, name).data(), 4);
+  uint32_t sizes[6];
+  memcpy(sizes, answerTo(compiler, binary, VTC_QUERY_MEMORY_SIZES, name).data(), sizeof sizes);
+  kernel.localBytes = sizes[0], kernel.regionBytes = sizes[4];
   const void* const constants = vtcExtractSymbol(compiler, binary, &size, VTC_SEC_RODATA, "__OpenCL_0_global", nullptr);
   if (constants) kernel.constants[0].assign(static_cast<const char*>(constants), size);
   kernel.hasWidePointers = binary->target.arch == VTC_ARCH_ZORIL64;

@@ -15,7 +15,7 @@ kernel void draw(counter32_t first, global int* y, counter32_t second) {
 #endif
 
 // ... and regions.
-// RUN: for w in "" -w; do %run -t gpus $w -k store -o -Dcl_zor_region_address_space %s i32[6]:0 i32[1]:0; done \
+// RUN: for w in "" -w; do %run -t gpus $w -k store -o -Dcl_zor_region_address_space %s i32[6]:0 local:4; done \
 // RUN:   | FileCheck --check-prefix REGION %s
 // REGION: i32[]:11,20,-63491,4,1,2
 // REGION: i32[]:11,20,-63491,4,1,2
@@ -29,5 +29,16 @@ kernel void store(global int* y, region int* behind) {
   y[4] = atom_add(p, 10);
   y[5] = atom_cmpxchg(p + 1, 2, 20);
   vstore4(all, 0, y);
+}
+
+// Arguments point behind the kernel's arrays, and never where null does.
+// RUN: for t in gpus "gpus -w" chips; do %run -t $t -k turn -g 4 -l 2 -o -Dcl_zor_region_address_space %s i32[]:1,2,3,4 \
+// RUN:   local:16; done | FileCheck --check-prefix TURN %s
+// TURN-COUNT-3: i32[]:14,13,12,11
+kernel void turn(global int* y, region int* p) {
+  const int i = get_global_id(0);
+  if (p) p[i] = y[i] + 10;
+  region_barrier(0);
+  y[i] = p[3 - i];
 }
 #endif
