@@ -698,7 +698,9 @@ typedef struct CompilerHandle {
  *                  those of 3 take the room of 4
  *     40, 42       a struct, or a gap in one: rows for its members or bytes follow, then one of type 0 with the
  *                  parameter's name. An array has the rows of each element, one after the other. Members lie as C
- *                  has them: a float8 at a multiple of 32. Gaps are what comes to that, at the end, too
+ *                  has them: a float8 at a multiple of 32. Gaps are what comes to that, at the end, too. The most
+ *                  aligned member gives the struct's alignment. One that is packed or aligned to more has numbers or
+ *                  vectors in place of its members, which tell its size and alignment
  *
  * The space is that of a pointer: 1 local, 2 constant, 3 global, 4 region. Qualifiers are 1 and 2 for images that
  * are read and written, 4, 8 and 16 for pointers that are const, restrict and volatile. vec_type_hint isn't told.

@@ -211,7 +211,7 @@ void resolveMissingWeakSymbols(Module& program) {
   }
 }
 
-// OpenCL C has names like any other: barrier, mem_fence. In plain C and C++ these are free, and another object may define
+// OpenCL C has names like any other: barrier, mem_fence. In plain C and C++ these are free, and another object may have
 // them. What the library gives to such programs has two underscores in its name, which are kept for compilers.
 bool mayBeOfLibrary(const Function& function) {
   return !function.hasFnAttribute("not-opencl") || function.getName().contains("__");

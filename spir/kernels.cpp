@@ -21,11 +21,13 @@
 #include <array>
 #include <cstdlib>
 
+#include "common/argument_rows.h"
 #include "ir_passes/opencl_module.h"
 #include "spir/demangler.h"
 #include "spir/kernel_variables.h"
 #include "spir/steps.h"
 
+using namespace argument_rows;
 using namespace llvm;
 
 namespace {
@@ -343,7 +345,7 @@ std::string companionName(const Function& kernel, const char* end) {
   return (kernel.getName().rsplit('_').first + end).str();
 }
 
-constexpr unsigned kMaxRows = 1 << 16;  // of one kernel: arrays in structures have a row for each element
+constexpr uint64_t kMostBytes = 1 << 20;  // of a struct. Damaged modules have larger ones
 
 class CpuMetadataWriter : public KernelWriter {
  public:
@@ -353,10 +355,8 @@ class CpuMetadataWriter : public KernelWriter {
   void add(Function& kernel, const KernelInfo& info, uint64_t localMemory);
 
  private:
-  enum TypeCode : uint32_t { Nothing = 0, Pointer = 7, FirstVector = 8, Sampler = 38, Structure = 40 };
-
   void appendRow(uint32_t typeCode, uint32_t space, uint32_t qualifiers, Constant* text);
-  void appendTypeRows(Type* type, uint32_t space, uint32_t qualifiers, Constant* text);
+  void appendTypeRows(const Argument& argument, uint32_t space, uint32_t qualifiers, Constant* text);
   Constant* rowName(StringRef content) { return ConstantExpr::getBitCast(sharedText(content), name); }
   Constant* size3(const Size3& size) {
     const auto part = [&](unsigned i) { return ConstantInt::get(sizeType, size[i]); };
@@ -368,27 +368,26 @@ class CpuMetadataWriter : public KernelWriter {
   StructType* rowType;
   const bool dumps;
   std::vector<Constant*> rows;
-  SmallPtrSet<Type*, 8> open;  // structures that the current row is part of
 };
 
-uint32_t cpuParameterTypeCode(Type* type) {
-  if (type->isFloatTy()) return 5;
-  if (type->isDoubleTy()) return 6;
-  if (type->isPointerTy()) return 7;
-  if (auto* vector = dyn_cast<FixedVectorType>(type)) {
-    const uint32_t element = cpuParameterTypeCode(vector->getElementType()), count = vector->getNumElements();
-    const uint32_t width = count == 3 ? 1 : count == 4 ? 2 : count == 8 ? 3 : count == 16 ? 4 : 0;
-    return element >= 1 && element <= 6 ? 8 + 5 * (element - 1) + width : uint32_t(-1);
+// What a host's block holds for an argument, and its alignment there. A struct is passed by its address.
+struct StoredArgument {
+  Type* type;
+  Align alignment;
+  bool isStructure;
+
+  StoredArgument(const Argument& argument, const DataLayout& layout) : type(argument.getType()) {
+    auto* pointer = dyn_cast<PointerType>(type);
+    Type* pointee = pointer && !pointer->getAddressSpace() ? pointer->getNonOpaquePointerElementType() : nullptr;
+    isStructure = pointee && pointee->isStructTy() && pointee->isSized();
+    if (isStructure) type = pointee;
+    alignment = layout.getABITypeAlign(type);
+    // "packed" and "aligned" stand beside the type. A typedef may want more than divides the size, which no row can tell.
+    if (isStructure && argument.getParamAlign())
+      alignment = commonAlignment(*argument.getParamAlign(), layout.getTypeAllocSize(type));
+    alignment = std::min(alignment, Align(kMostAlignment));
   }
-  if (!type->isIntegerTy()) return uint32_t(-1);
-  switch (type->getIntegerBitWidth()) {
-    case 8: return 1;
-    case 16: return 2;
-    case 32: return 3;
-    case 64: return 4;
-    default: return 0;
-  }
-}
+};
 
 void CpuMetadataWriter::appendRow(uint32_t typeCode, uint32_t space, uint32_t qualifiers, Constant* text) {
   if (dumps)
@@ -397,22 +396,16 @@ void CpuMetadataWriter::appendRow(uint32_t typeCode, uint32_t space, uint32_t qu
   rows.push_back(ConstantStruct::get(rowType, {number(typeCode), number(space), number(qualifiers), text}));
 }
 
-void CpuMetadataWriter::appendTypeRows(Type* type, uint32_t space, uint32_t qualifiers, Constant* text) {
-  if (rows.size() > kMaxRows) return;
-  if (auto* structure = dyn_cast<StructType>(type)) {
-    if (!open.insert(type).second) return;  // a part of itself
-    for (Type* element : structure->elements()) appendTypeRows(element, space, 0, text);
-    open.erase(type);
-  } else if (auto* array = dyn_cast<ArrayType>(type)) {
-    for (uint64_t i = 0; i < array->getNumElements() && rows.size() <= kMaxRows; ++i)
-      appendTypeRows(array->getElementType(), space, 0, text);
-  } else if (auto* pointer = dyn_cast<PointerType>(type); pointer && pointer->getAddressSpace() == 0 &&
-                                                          pointer->getNonOpaquePointerElementType()->isStructTy()) {
-    appendRow(Structure, 0, 0, text);
-    appendTypeRows(pointer->getNonOpaquePointerElementType(), 0, 0, text);
-    appendRow(Nothing, 0, 0, text);
+void CpuMetadataWriter::appendTypeRows(const Argument& argument, uint32_t space, uint32_t qualifiers, Constant* text) {
+  const StoredArgument stored(argument, layout);
+  const uint64_t size = layout.getTypeAllocSize(stored.type);
+  if (auto* structure = dyn_cast<StructType>(stored.type)) {
+    if (size > kMostBytes) return;
+    for (const uint32_t row : describeStructure(structure, layout, size, stored.alignment.value()).rows)
+      appendRow(row, 0, 0, text);
   } else {
-    appendRow(cpuParameterTypeCode(type), space, qualifiers, text);
+    const uint32_t code = typeCode(stored.type);
+    appendRow(code || stored.type->isIntegerTy() ? code : -1, space, qualifiers, text);
   }
 }
 
@@ -425,7 +418,7 @@ void CpuMetadataWriter::add(Function& kernel, const KernelInfo& info, uint64_t l
     const uint32_t spaceCode = space < std::size(kSpaces) ? kSpaces[space] : uint32_t(-1);
     Constant* label = rowName(a.name.empty() ? "arg" + std::to_string(argument.getArgNo() + 1) : a.name);
     if (a.baseType == "sampler_t") appendRow(Sampler, spaceCode, a.qualifiers, label);
-    else appendTypeRows(argument.getType(), spaceCode, a.qualifiers, label);
+    else appendTypeRows(argument, spaceCode, a.qualifiers, label);
     const StringRef structure = openclStructName(argument.getType());
     appendRow(Nothing, 0, 0, rowName(argumentTypeName(a, structure)));
   }
@@ -461,13 +454,7 @@ void createKernelStub(Function& kernel) {
   SmallVector<Value*, 8> arguments;
   uint64_t offset = 0;
   for (const Argument& parameter : kernel.args()) {
-    Type* parameterType = parameter.getType();
-    auto* pointer = dyn_cast<PointerType>(parameterType);
-    const bool isStructure = pointer && pointer->getAddressSpace() == 0 &&
-                             pointer->getNonOpaquePointerElementType()->isStructTy() &&
-                             pointer->getNonOpaquePointerElementType()->isSized();
-    Type* stored = isStructure ? pointer->getNonOpaquePointerElementType() : parameterType;
-    const Align alignment = std::min(layout.getABITypeAlign(stored), Align(16));
+    const auto [stored, alignment, isStructure] = StoredArgument(parameter, layout);
     offset = alignTo(offset, alignment);
     Value* address = builder.CreateConstGEP1_64(builder.getInt8Ty(), block, offset, "ptr");
     address = builder.CreateBitCast(address, stored->getPointerTo(), "conv");

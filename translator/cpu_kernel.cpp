@@ -4,12 +4,14 @@
 
 #include <llvm/Support/raw_ostream.h>
 
+#include "common/argument_rows.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
 #include "translator/function_translator.h"
 #include "translator/kernel_annotations.h"
 
+using namespace argument_rows;
 using namespace fe;
 
 namespace {
@@ -29,12 +31,8 @@ class MetadataWriter {
   void write(const il_routine* routine, const std::string& kernelName, const KernelInfo& info);
 
  private:
-  enum TypeCode : uint32_t {
-    Void, Char, Short, Int, Long, Float, Double, Pointer, FirstVector = 8, Sampler = 38, Structure = 40, Padding = 42
-  };
-
   void addRow(uint32_t typeCode, uint32_t space, uint32_t qualifiers, llvm::Constant* text);
-  void addRowsOf(llvm::Type* type, uint32_t space, uint32_t qualifiers, llvm::Constant* text);
+  void addRowsOf(const il_type* type, llvm::Constant* text);
   llvm::Constant* text(llvm::StringRef s);
   llvm::Constant* size(uint64_t value) { return llvm::ConstantInt::get(sizeType, value); }
   llvm::Constant* size3(const uint64_t (&v)[3]) {
@@ -48,18 +46,6 @@ class MetadataWriter {
   const bool dumps;
   std::vector<llvm::Constant*> rows;
 };
-
-uint32_t scalarCode(llvm::Type* type) {
-  if (type->isFloatTy()) return 5;
-  if (type->isDoubleTy()) return 6;
-  switch (type->isIntegerTy() ? type->getIntegerBitWidth() : 0) {
-    case 8: return 1;
-    case 16: return 2;
-    case 32: return 3;
-    case 64: return 4;
-    default: return 0;
-  }
-}
 
 uint32_t addressSpaceCode(const il_type* type) {
   if (!is_pointer_type(type) && !is_array_type(type)) return 0;
@@ -100,26 +86,17 @@ void MetadataWriter::addRow(uint32_t typeCode, uint32_t space, uint32_t qualifie
   rows.push_back(llvm::ConstantStruct::get(rowType, {number(typeCode), number(space), number(qualifiers), text}));
 }
 
-void MetadataWriter::addRowsOf(llvm::Type* type, uint32_t space, uint32_t qualifiers, llvm::Constant* text) {
-  if (auto* structure = llvm::dyn_cast<llvm::StructType>(type)) {
-    const bool isPadding = structure->hasName() && structure->getName().startswith("__paddingField");
-    addRow(isPadding ? Padding : Structure, 0, 0, text);
-    for (llvm::Type* element : structure->elements()) addRowsOf(element, space, 0, text);
-    return addRow(Void, 0, 0, text);
-  }
-  if (auto* array = llvm::dyn_cast<llvm::ArrayType>(type)) {
-    for (uint64_t i = 0; i < array->getNumElements(); ++i) addRowsOf(array->getElementType(), space, 0, text);
+void MetadataWriter::addRowsOf(const il_type* type, llvm::Constant* text) {
+  llvm::Type* passed = t.typeConverter.getLLVMType(type);
+  if (auto* structure = llvm::dyn_cast<llvm::StructType>(passed)) {
+    const il_type* own = skip_typerefs(type);
+    const auto description = describeStructure(structure, t.module.getDataLayout(), own->size, alignmentOf(own));
+    for (const uint32_t row : description.rows) addRow(row, 0, 0, text);
     return;
   }
-  if (auto* vector = llvm::dyn_cast<llvm::FixedVectorType>(type)) {
-    const uint32_t element = scalarCode(vector->getElementType());
-    if (!element) t.unexpected("kernel parameters of this vector type on this target");
-    const unsigned count = vector->getNumElements();
-    const uint32_t width = count == 3 ? 1 : count == 4 ? 2 : count == 8 ? 3 : count == 16 ? 4 : 0;
-    return addRow(FirstVector + 5 * (element - 1) + width, space, qualifiers, text);
-  }
-  if (type->isPointerTy()) return addRow(Pointer, space, qualifiers, text);
-  if (type->isIntegerTy() || scalarCode(type)) addRow(scalarCode(type), space, qualifiers, text);
+  const uint32_t code = typeCode(passed);
+  if (!code && passed->isVectorTy()) t.unexpected("kernel parameters of this vector type on this target");
+  addRow(code, addressSpaceCode(type), qualifierCode(type), text);
 }
 
 void MetadataWriter::addParameter(const il_variable* parameter) {
@@ -127,12 +104,12 @@ void MetadataWriter::addParameter(const il_variable* parameter) {
   const llvm::StringRef parameterName = variableName(parameter);
   llvm::Constant* label = parameterName.empty() ? llvm::Constant::getNullValue(name) : text(parameterName);
   if (is_sampler_typedef_type(type)) addRow(Sampler, 0, 0, label);
-  else addRowsOf(t.typeConverter.getLLVMType(type), addressSpaceCode(type), qualifierCode(type), label);
-  addRow(Void, 0, 0, text(kernelArgTypeName(type)));
+  else addRowsOf(type, label);
+  addRow(Nothing, 0, 0, text(kernelArgTypeName(type)));
 }
 
 void MetadataWriter::write(const il_routine* routine, const std::string& kernelName, const KernelInfo& info) {
-  addRow(Void, 0, 0, llvm::Constant::getNullValue(name));
+  addRow(Nothing, 0, 0, llvm::Constant::getNullValue(name));
   auto* rowsType = llvm::ArrayType::get(rowType, rows.size());
   // Counts 64 bits and a pointer for each row, though a row has more.
   const uint64_t bits = rows.size() * (target.pointer.size * 8 + 64) + 8 * uint64_t(sizeType->getBitWidth());
@@ -182,7 +159,7 @@ void writeKernelStub(T2lTranslator& t, il_routine* routine, llvm::Function* kern
   llvm::SmallVector<llvm::Value*, 8> arguments;
   uint64_t offset = 0;
   for (const il_variable* p = firstParameter; p; p = p->next) {
-    const unsigned alignment = std::min(alignmentOf(p->type), 16u);
+    const unsigned alignment = std::min<unsigned>(alignmentOf(skip_typerefs(p->type)), kMostAlignment);
     offset = llvm::alignTo(offset, alignment);
     llvm::Value* address = builder.bytePointer(stub->getArg(0), offset);
     address = builder.pointerTo(t.typeConverter.getLLVMType(p->type), address);

@@ -141,8 +141,9 @@ SDValue ZORILTargetLowering::LowerFormalArguments(SDValue chain, CallingConv::ID
     if (place.isMemLoc()) {
       const int slot = function.getFrameInfo().CreateFixedObject(place.getLocVT().getStoreSize(),
                                                                  offsetFromTop(place, state), /*IsImmutable=*/true);
-      values.push_back(dag.getLoad(place.getLocVT(), at, chain, dag.getFrameIndex(slot, getPointerTy(dag.getDataLayout())),
-                                   MachinePointerInfo::getFixedStack(function, slot)));
+      const SDValue address = dag.getFrameIndex(slot, getPointerTy(dag.getDataLayout()));
+      values.push_back(
+          dag.getLoad(place.getLocVT(), at, chain, address, MachinePointerInfo::getFixedStack(function, slot)));
       continue;
     }
     const Register reg = function.addLiveIn(place.getLocReg(), getRegClassFor(place.getLocVT()));

@@ -37,7 +37,7 @@ TEST_F(KernelCalls, GiveTheSame) {
   block.add(&place, sizeof place);
   block.add(&c, sizeof c);
   block.add(&l, sizeof l);
-  block.add(&record, sizeof record, alignof(Record));
+  block.add(&record, sizeof record);
   block.add(&f, sizeof f);
   for (const int i : {1, 2, 3, 4, 5}) block.add(&i, sizeof i);
   out.assign(9, 0);

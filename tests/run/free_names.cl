@@ -1,6 +1,7 @@
 // Names of OpenCL C's functions are free in plain C: another object may have them. So may a weak function.
 // RUN: %binaries objects "-Wf,--opencl=0" %s one.o "-Wf,--opencl=0 -DOTHER" %s other.o
-// RUN: gcc $([ %host = x86 ] && echo -m32 -Wl,-z,notext) -no-pie one.o other.o -o program; ${EMULATOR:-} ./program | FileCheck %s
+// RUN: gcc $([ %host = x86 ] && echo -m32 -Wl,-z,notext) -no-pie one.o other.o -o program
+// RUN: ${EMULATOR:-} ./program | FileCheck %s
 // CHECK: 5 7 9 11
 #ifdef OTHER
 int barrier(int a, int b) { return a + b; }

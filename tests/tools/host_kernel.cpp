@@ -44,6 +44,53 @@ void itemEntry() {
   group->items[group->current].isDone = true;
 }
 
+// Reads the rows of a kernel's record, as vtc.h describes them.
+class ArgumentRows {
+ public:
+  explicit ArgumentRows(uintptr_t metadata) : row(reinterpret_cast<const Row*>(metadata + 8 * sizeof(size_t))) {}
+
+  // Where the kernel's arguments lie in their block.
+  std::vector<ArgumentBlock::Place> places() {
+    std::vector<ArgumentBlock::Place> result;
+    for (size_t end = 0; row->type || row->text; ++row) {  // the last one has the type's name
+      const Extent extent = read();
+      result.push_back({alignTo(end, std::min<size_t>(extent.alignment, 16)), extent.size});
+      end = result.back().offset + extent.size;
+    }
+    return result;
+  }
+
+ private:
+#pragma pack(push, 1)
+  struct Row {
+    uint32_t type, space, qualifiers;
+    const char* text;
+  };
+#pragma pack(pop)
+  struct Extent {
+    size_t size, alignment;
+  };
+  static size_t alignTo(size_t offset, size_t alignment) { return (offset + alignment - 1) / alignment * alignment; }
+
+  Extent read() {
+    static constexpr size_t kSizes[] = {0, 1, 2, 4, 8, 4, 8, sizeof(void*)}, kLanes[] = {2, 4, 4, 8, 16};
+    const uint32_t type = row++->type;
+    if (type == 40 || type == 42) {
+      Extent all = {0, 1};
+      while (row->type) {
+        const Extent member = read();
+        all = {alignTo(all.size, member.alignment) + member.size, std::max(all.alignment, member.alignment)};
+      }
+      ++row;
+      return all;
+    }
+    const size_t size = type == 38 ? 4 : type < 8 ? kSizes[type] : kSizes[(type - 8) / 5 + 1] * kLanes[(type - 8) % 5];
+    return {size, size};
+  }
+
+  const Row* row;
+};
+
 constexpr VtcHost kHost = {sizeof(VtcHost), workItem, barrier, localMemory, printf};
 
 // Every work-item runs to the next barrier before any goes on.
@@ -120,9 +167,19 @@ void HostProgram::run(const std::string& kernel, const ArgumentBlock& arguments,
   }
 
   // Arguments begin at a multiple of 16, which every one of them may count on.
-  std::vector<char> block(arguments.bytes.size() + 16);
+  const bool isDescribed = *reinterpret_cast<const size_t*>(metadata);  // not by builtins/cc.py
+  const std::vector<ArgumentBlock::Place> places = isDescribed ? ArgumentRows(metadata).places() : arguments.places;
+  if (places.size() != arguments.places.size())
+    throw std::runtime_error(kernel + " has " + std::to_string(places.size()) + " arguments");
+  std::vector<char> block(places.empty() ? 16 : places.back().offset + places.back().size + 16);
   char* first = block.data() + (16 - reinterpret_cast<uintptr_t>(block.data()) % 16) % 16;
-  if (!arguments.bytes.empty()) memcpy(first, arguments.bytes.data(), arguments.bytes.size());
+  for (size_t i = 0; i < places.size(); ++i) {
+    const auto [offset, size] = arguments.places[i];
+    if (places[i].size != size)
+      throw std::runtime_error("argument " + std::to_string(i + 1) + " of " + kernel + " has " +
+                               std::to_string(places[i].size) + " bytes, not " + std::to_string(size));
+    if (size) memcpy(first + places[i].offset, &arguments.bytes[offset], size);
+  }
 
   WorkGroup g;
   WorkGroup* const outer = std::exchange(group, &g);

@@ -18,13 +18,19 @@
 
 class ArgumentBlock {
  public:
-  // Each argument lies at the next multiple of its alignment, by default its size, but of 16 at most.
-  void add(const void* data, size_t size, size_t alignment = 0) {
-    alignment = std::min<size_t>(alignment ? alignment : size, 16);
+  // Numbers, vectors and pointers lie at the next multiple of their size, but of 16 at most. Where a struct lies,
+  // HostProgram learns from the kernel.
+  void add(const void* data, size_t size) {
+    const size_t alignment = std::min<size_t>(size, 16);
     bytes.resize((bytes.size() + alignment - 1) / alignment * alignment);
+    places.push_back({bytes.size(), size});
     bytes.insert(bytes.end(), static_cast<const char*>(data), static_cast<const char*>(data) + size);
   }
+  struct Place {
+    size_t offset, size;
+  };
   std::vector<char> bytes;
+  std::vector<Place> places;
 };
 
 struct WorkRange {
