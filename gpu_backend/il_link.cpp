@@ -76,10 +76,11 @@ void linkProgram(ILProgram& program) {
     program.functionMap[function->number] = function;
   }
 
+  std::map<uint32_t, const MDBlock*> blocks;  // the first one of each number
   for (const MDBlock* block : program.metadataBlocks)
-    if (auto* id = dynamic_cast<const MDInteger*>(block->find(";uniqueid"))) program.blockMap.emplace(id->value, block);
+    if (auto* id = dynamic_cast<const MDInteger*>(block->find(";uniqueid"))) blocks.emplace(id->value, block);
   for (auto& [number, function] : program.functionMap)
-    if (auto block = program.blockMap.find(number); block != program.blockMap.end())
+    if (auto block = blocks.find(number); block != blocks.end())
       attachMetadata(*function, *block->second, program);
 
   for (DataBlock* block : program.dataBlocks)

@@ -12,7 +12,6 @@
 namespace {
 
 constexpr std::string_view kCallPlace = ";$$$$$$$$$$";  // in the main block: the call of the kernel
-constexpr std::string_view kMacro = "mdef(";             // then its number
 constexpr std::string_view kSoftware = "Software";      // a data block without a hardware buffer
 
 void printLine(std::string& out, std::string_view line) { out.append(line) += '\n'; }
@@ -97,24 +96,6 @@ std::set<uint32_t> ILProgram::reachableFunctions(const ILFunction* from) const {
   return reached;
 }
 
-std::set<uint32_t> ILProgram::reachableMacros(const ILFunction* from) const {
-  std::set<uint32_t> reached;
-  std::vector<const MDBlock*> work;
-  for (uint32_t number : reachableFunctions(from))
-    if (const MDBlock* block = functionMap.at(number)->metadata) work.push_back(block);
-  while (!work.empty()) {
-    const auto* callees = dynamic_cast<const MDIntegerList*>(work.back()->find(";function"));
-    work.pop_back();
-    for (size_t i = 1; callees && i < callees->values.size(); ++i) {
-      const uint32_t number = callees->values[i];
-      const auto block = blockMap.find(number);
-      if (block == blockMap.end() || functionMap.count(number) || !reached.insert(number).second) continue;
-      work.push_back(block->second);
-    }
-  }
-  return reached;
-}
-
 std::string ILProgram::getKernelStr(uint32_t i) const {
   const ILFunction& kernel = *kernels[i];
   std::string out;
@@ -124,11 +105,7 @@ std::string ILProgram::getKernelStr(uint32_t i) const {
     for (std::string_view statement : main->statements)
       printLine(out, statement == kCallPlace ? call : statement);
   for (uint32_t number : reachableFunctions(&kernel)) printStatements(out, *functionMap.at(number));
-  const std::set<uint32_t> bodies = reachableMacros(&kernel);
-  for (const ILMacro* macro : macros) {
-    const uint32_t number = decimal(macro->opening.substr(std::min(macro->opening.size(), kMacro.size())));
-    if (!blockMap.count(number) || bodies.count(number)) printMacro(out, *macro);
-  }
+  for (const ILMacro* macro : macros) printMacro(out, *macro);
   printLine(out, "end");
   if (getenv("ZOR_DUMP_IL"))
     std::cout << "[getKernelStr]" << i << ' ' << kernel.name << '\n' << out << std::endl;
@@ -153,7 +130,6 @@ std::string ILProgram::getProgramText() const {
 KernelMetadata ILProgram::getKernelMetadata(uint32_t i) const {
   KernelMetadata metadata;
   metadata.kernelName = kernels[i]->name;
-  for (uint32_t number : reachableMacros(kernels[i])) blockMap.at(number)->readMetadata(metadata);
   for (uint32_t number : reachableFunctions(kernels[i]))
     if (const MDBlock* block = functionMap.at(number)->metadata) block->readMetadata(metadata);
   return metadata;

@@ -292,8 +292,6 @@ class ILProgram {
   const MDBlock* findLostKernel() const;  // metadata of a kernel that damaged text has no function for; null: none
   std::string getProgramText() const;  // the code, without metadata, debug and data blocks
   std::set<uint32_t> reachableFunctions(const ILFunction* from) const;  // numbers, its own included
-  // Those of the outlined macros that the function and its callees call. Kernels' bodies are such macros.
-  std::set<uint32_t> reachableMacros(const ILFunction* from) const;
   std::vector<DataSegment> getDataSegments() const;
   DebugSectionAssembler& getDebugSectionAssembler();  // made on first request
   void dump(std::ostream& out) const;
@@ -311,7 +309,6 @@ class ILProgram {
   // Set by the link.
   std::vector<ILFunction*> kernels;
   std::map<uint32_t, ILFunction*> functionMap;  // by number; the last one of each
-  std::map<uint32_t, const MDBlock*> blockMap;  // metadata by ";uniqueid"; the first one of each
 
   bool parseError = false;  // blocks before the error are there
   std::string parseErrorMessage;

@@ -56,7 +56,8 @@ opt<bool> optLocal("opt-local", init(true),
 
 namespace {
 
-// Accepted, and read by nothing: there is one way to inline, to unroll, to fold branches and to count a loop's rounds.
+// Accepted, and read by nothing: there is one way to inline, to unroll, to fold branches and to count a loop's rounds;
+// private memory is as large as the calls need.
 opt<bool> disableInlining("disable-inlining", init(false), desc("Do not run the inliner pass"));
 opt<bool> forceAlwaysInliner("force-always-inliner-pass", init(false), Hidden,
                              desc("Force AlwaysInline pass instead of SimpleInline"));
@@ -72,6 +73,7 @@ opt<unsigned> binomialLimit("binomial-coefficient-limit-bitwidth", init(64), Hid
                             desc("Maximum width of the numbers that binomial coefficients are computed with"));
 opt<unsigned> unrollThreshold("vrk-unroll-threshold", init(800), Hidden,
                               desc("The cut-off point for automatic loop unrolling"));
+opt<unsigned> callStackSize("zoril-call-stack-size", init(0), Hidden, desc("The call stack size for ZORIL"));
 opt<cl::boolOrDefault> tailMerge(
     "do-not-tail-merge-across-loop", Hidden,
     desc("Do not tail merge blocks across loop boundaries as it could introduce multiple entry into loops"));

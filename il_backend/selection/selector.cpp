@@ -177,7 +177,7 @@ SDValue Selector::make(StringRef name, const SDLoc& at, EVT type, ArrayRef<SDVal
   return SDValue(CurDAG->getMachineNode(opcode, at, type, operands), 0);
 }
 
-// A name has the result's type, the source's too if it is another, or neither.
+// A name has the result's type, the source's too if it is another and counts, or neither.
 bool Selector::selectOperation(SDNode* node, StringRef family, unsigned firstSource, bool hasChain) {
   const SDLoc at(node);
   SmallVector<SDValue, 6> operands;
@@ -188,7 +188,7 @@ bool Selector::selectOperation(SDNode* node, StringRef family, unsigned firstSou
   const EVT result = node->getValueType(0);
   const std::string type = result == MVT::Other ? nameOf(source) : nameOf(result);
   const auto find = [&] {
-    for (const std::string& middle : {type, type + nameOf(source), type + "i32", std::string()})
+    for (const std::string& middle : {source == result ? type : type + nameOf(source), type, type + "i32", std::string()})
       if (const unsigned opcode = instructions->find((family + middle + letters).str())) return opcode;
     return 0u;
   };

@@ -19,8 +19,8 @@ class Channels<string text, list<Register> parts, list<SubRegIndex> places> : Re
 }
 
 // R5 has the halves Rxy5 and Rzw5 and the channels Rx5, Ry5, Rz5 and Rw5.
-// Debug information numbers the whole ones, and calls the others pieces of them.
-multiclass FourChannels<int n, string text, int dwarf> {
+// Debug information numbers the whole ones, of all families alike, and calls the others pieces of them.
+multiclass FourChannels<int n, string text> {
   def x#n : Channel<text>;
   def y#n : Channel<text>;
   def z#n : Channel<text>;
@@ -28,18 +28,20 @@ multiclass FourChannels<int n, string text, int dwarf> {
   def xy#n : Channels<text, [!cast<Register>(NAME#"x"#n), !cast<Register>(NAME#"y"#n)], [sub_x, sub_y]>;
   def zw#n : Channels<text, [!cast<Register>(NAME#"z"#n), !cast<Register>(NAME#"w"#n)], [sub_z, sub_w]>;
   def NAME#n : Channels<text, [!cast<Register>(NAME#"xy"#n), !cast<Register>(NAME#"zw"#n)], [sub_xy, sub_zw]>,
-               DwarfRegNum<[dwarf]>;
+               DwarfRegNum<[n]>;
 }
-foreach n = {1-288, 1000-1012} in defm R : FourChannels<n, "r"#n, n>;
-foreach n = {0-255} in defm IN : FourChannels<n, "in"#n, !add(2000, n)>;    // a macro's arguments
-foreach n = {0-7} in defm OUT : FourChannels<n, "out"#n, !add(3000, n)>;    // and results
+foreach n = {1-288, 1000-1012} in defm R : FourChannels<n, "r"#n>;
+foreach n = {0-255} in defm IN : FourChannels<n, "in"#n>;    // a macro's arguments
+foreach n = {0-7} in defm OUT : FourChannels<n, "out"#n>;    // and results
 
 // Registers with one use. Each holds one value, in all channels.
-def SP : Channel<"x0[0]">;      // the top of the private stack, which grows upwards
-def SDP : Channel<"x0[6]">;     // where the constant data lie
-def DFP : Channel<"r1013">;     // the address of a stack slot, for the instruction behind
-def T5 : Channel<"r1014">;      // the same, for a second one
-foreach n = {1-20} in def CFG#n : Channel<"r"#!add(1030, n)>;  // flags of the structurizer when all others are taken
+class Single<string text, int dwarf> : Channel<text>, DwarfRegNum<[dwarf]>;
+def SP : Single<"x0[0]", 1019>;     // the top of the private stack, which grows upwards
+def SDP : Single<"x0[6]", 1013>;    // where the constant data lie
+def DFP : Single<"r1013", 1029>;    // the address of a stack slot, for the instruction behind
+def T5 : Single<"r1014", 1014>;     // the same, for a second one
+// Flags of the structurizer when all others are taken.
+foreach n = {1-20} in def CFG#n : Single<"r"#!add(1030, n), !add(n, !if(!lt(n, 11), 1029, 1119))>;
 
 // ---- Classes. Registers are allocated from r33 to r160; the others are for calls and for passes that name them.
 

@@ -116,8 +116,8 @@ class ZORILMCAsmInfo final : public MCAsmInfo {
     CommentString = ";";
     PrivateGlobalPrefix = PrivateLabelPrefix = ";.";
     SeparatorString = "\n";
-    InlineAsmStart = ";#ASMSTART";
-    InlineAsmEnd = ";#ASMEND";
+    InlineAsmStart = "#ASMSTART";   // behind the sign of a comment
+    InlineAsmEnd = "#ASMEND";
     UseIntegratedAssembler = ParseInlineAsmUsingAsmParser = false;  // assembly passes as it stands
     ZeroDirective = ".zero";
     AsciiDirective = ".ascii\t";

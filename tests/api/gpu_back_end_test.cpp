@@ -296,6 +296,8 @@ TEST(GpuBackEnd, LineTablesLeadToTheSource) {
         for (const char* operation : {"imul", "ior", "ixor", "vThreadGrpId0"})
           if (lines.at(at).find(operation) != std::string::npos) found[operation] = rows[i].Line;
     EXPECT_EQ(found, (std::map<std::string, unsigned>{{"imul", 2}, {"ior", 3}, {"vThreadGrpId0", 0}, {"ixor", 6}})) << options;
+    // Variables in memory are told from the top of the stack on, which is register 1019.
+    EXPECT_NE(binary.section(compiler, VTC_SEC_DEBUG_INFO).find("\x90\xfb\x07"), std::string::npos) << options;
   }
 }
 

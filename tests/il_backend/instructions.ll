@@ -61,3 +61,12 @@ loop:
 done:
   ret i32 %product
 }
+
+; CHECK-LABEL: ; assembly
+; CHECK: {{[[:blank:]]}};#ASMSTART
+; CHECK-NEXT: mov r200, r201
+; CHECK-NEXT: {{[[:blank:]]}};#ASMEND
+define void @assembly() {
+  call void asm sideeffect "mov r200, r201", ""()
+  ret void
+}
