@@ -20,6 +20,7 @@
 #include <llvm/Transforms/Utils/Local.h>
 
 #include "common/llvm_compile_options.h"
+#include "ir_passes/opencl_module.h"
 
 using namespace llvm;
 
@@ -37,7 +38,8 @@ constexpr StringRef kOfLibrary = "zor-library";
 class LibraryLinkState {
  public:
   LibraryLinkState(Module& program, std::vector<std::unique_ptr<Module>> modules, const LibraryOpener& open)
-      : program(program), open(open), modules(std::move(modules)), givenModules(this->modules.size()) {}
+      : program(program), isOpenCL(hasKernels(program)), open(open), modules(std::move(modules)),
+        givenModules(this->modules.size()) {}
 
   void need(StringRef name) {
     if (seen.insert(name).second) pending.push_back(name.str());
@@ -48,10 +50,12 @@ class LibraryLinkState {
 
  private:
   GlobalValue* find(StringRef name);
+  bool isProgramsOwn(const GlobalValue* value) const;
   bool scan(GlobalValue& value, std::string& error);
   void scanConstant(Constant& constant);
 
   Module& program;
+  const bool isOpenCL;
   const LibraryOpener& open;
   std::vector<std::unique_ptr<Module>> modules;
   const size_t givenModules;         // they stand first; the others are the library's
@@ -60,6 +64,13 @@ class LibraryLinkState {
   SetVector<GlobalValue*> needed;      // in the library's modules
   SmallPtrSet<Constant*, 16> scanned;  // constants whose operands were seen
 };
+
+// OpenCL C has names like any other: barrier, mem_fence. In plain C and C++ these are free, and another object may have
+// them. What the library gives to such programs has two underscores in its name, which are kept for compilers.
+bool LibraryLinkState::isProgramsOwn(const GlobalValue* value) const {
+  const auto* function = dyn_cast_or_null<Function>(value);
+  return function && !isOpenCL && function->hasFnAttribute("not-opencl") && !function->getName().contains("__");
+}
 
 // The first definition that the linker may not replace, else the first one, be it the program's.
 GlobalValue* LibraryLinkState::find(StringRef name) {
@@ -73,9 +84,10 @@ GlobalValue* LibraryLinkState::find(StringRef name) {
     if (!replaceable) replaceable = value;
     return nullptr;
   };
-  for (const auto& module : modules)
-    if (GlobalValue* value = look(*module)) return value;
-  if (std::unique_ptr<Module> module = open(name)) {
+  const bool isOwn = isProgramsOwn(own);
+  for (size_t i = 0; i < (isOwn ? givenModules : modules.size()); ++i)
+    if (GlobalValue* value = look(*modules[i])) return value;
+  if (std::unique_ptr<Module> module = isOwn ? nullptr : open(name)) {
     modules.push_back(std::move(module));
     if (GlobalValue* value = look(*modules.back())) return value;
   }
@@ -211,12 +223,6 @@ void resolveMissingWeakSymbols(Module& program) {
   }
 }
 
-// OpenCL C has names like any other: barrier, mem_fence. In plain C and C++ these are free, and another object may have
-// them. What the library gives to such programs has two underscores in its name, which are kept for compilers.
-bool mayBeOfLibrary(const Function& function) {
-  return !function.hasFnAttribute("not-opencl") || function.getName().contains("__");
-}
-
 }  // namespace
 
 bool isOfLibrary(const Function& function) { return function.hasFnAttribute(kOfLibrary); }
@@ -238,7 +244,7 @@ bool linkWithLibraries(Module& program, std::vector<std::unique_ptr<Module>> mod
   for (const Function& function : program) {
     if (function.isIntrinsic() || function.hasLocalLinkage()) continue;
     if (!function.isDeclaration() && !function.isWeakForLinker()) continue;
-    if (mayBeOfLibrary(function)) state.need(function.getName());
+    state.need(function.getName());
     if (function.getName() == "printf" && options && options->gpuTarget)
       for (const char* name : kDumpFunctions) state.need(name);
   }

@@ -382,7 +382,7 @@ struct StoredArgument {
     isStructure = pointee && pointee->isStructTy() && pointee->isSized();
     if (isStructure) type = pointee;
     alignment = layout.getABITypeAlign(type);
-    // "packed" and "aligned" stand beside the type. A typedef may want more than divides the size, which no row can tell.
+    // "packed" and "aligned" stand beside the type. A typedef may want more than divides the size: no row tells that.
     if (isStructure && argument.getParamAlign())
       alignment = commonAlignment(*argument.getParamAlign(), layout.getTypeAllocSize(type));
     alignment = std::min(alignment, Align(kMostAlignment));

@@ -9,6 +9,26 @@
 ; RUN:   | FileCheck %s --check-prefix PRINTF --implicit-check-not=___dumpBytes_v1b8
 ; RUN: split-file %s %t && cd %t && for f in wrong wrong_vector; do \
 ; RUN:   { %opt -l -L library.ll $f.ll 2>&1 || true; } | FileCheck %s --check-prefix WRONG || exit 1; done
+;
+; Names of OpenCL C are free in plain C, unless it helps a kernel.
+; RUN: split-file %s %t && cd %t && { %opt -l plain.ll; %opt -l helped.ll plain.ll; } | FileCheck %s --check-prefix PLAIN
+; PLAIN: declare i32 @get_work_dim()
+; PLAIN: define internal i32 @get_work_dim()
+
+;--- plain.ll
+declare i32 @get_work_dim() "not-opencl"
+define i32 @helper() {
+  %x = call i32 @get_work_dim()
+  ret i32 %x
+}
+
+;--- helped.ll
+define void @__OpenCL_k_kernel(i32* %p) {
+  %x = call i32 @helper()
+  store i32 %x, i32* %p
+  ret void
+}
+declare i32 @helper()
 
 ;--- library.ll
 @table = internal constant [2 x float (float)*] [float (float)* @in_table, float (float)* null]
