@@ -243,6 +243,7 @@ const Step kPipeline[] = {
     // For the code generator
     {add<createZORRestoreDivisionsPass>,           1, 5, Gpu, dividesExactly},
     {add<createZORReciprocalsPass>,                1, 5, Any, always},
+    {add<createZORLoopRegistersPass>,              1, 5, Gpu, licm},
     {add<createZORLivenessPrinterPass>,            1, 5, Any, printsLiveness},
     {add<createZORKernelPerfHintPass>,             1, 5, Gpu, always},
     {add<createZORLivenessPrinterPass>,            0, 5, Any, printsLiveness},

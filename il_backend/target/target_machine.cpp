@@ -65,11 +65,11 @@ class ZORILPassConfig final : public TargetPassConfig {
   ZORILPassConfig(LLVMTargetMachine& machine, PassManagerBase& passes) : TargetPassConfig(machine, passes) {
     setEnableTailMerge(false);
     setRequiresCodeGenSCCOrder();   // a caller's private memory holds what it calls, too
-    // Equal instructions become one in the shader compiler, whose time doesn't grow with the function. A duplicated
-    // tail can join a loop's header with that of the loop inside it: each inner round would wait
-    // for the outer one's lanes.
+    // Equal instructions become one in the shader compiler, whose time doesn't grow with the function. It also moves
+    // them out of loops, as many as there are registers for. A duplicated tail can join a loop's header with that of the
+    // loop inside it: each inner round would wait for the outer one's lanes.
     for (AnalysisID pass : {&MachineBlockPlacementID, &TailDuplicateID, &EarlyTailDuplicateID, &BranchFolderPassID,
-                            &MachineCSEID})
+                            &MachineCSEID, &EarlyMachineLICMID, &MachineLICMID})
       disablePass(pass);
   }
 
