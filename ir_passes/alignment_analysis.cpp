@@ -122,9 +122,10 @@ AlignmentValue ZORAlignmentAnalysis::addressOf(const GEPOperator& address) const
 AlignmentValue ZORAlignmentAnalysis::baseAlignment(const Value* value) const {
   if ((!isKernel && !isStub) || !value->getType()->isPointerTy()) return 0;
   if (const auto* global = dyn_cast<GlobalObject>(value)) return global->getAlignment();
-  if (isa<Argument>(value)) return pass_options::kernelArgAlignment;
+  const AlignmentValue ofArguments = ofNumber(std::max<unsigned>(pass_options::kernelArgAlignment, 1));
+  if (isa<Argument>(value)) return ofArguments;
   if (!isStub) return 0;
   const auto* load = dyn_cast<LoadInst>(value);  // a stub's pointers come from its argument block
   if (load && !isa<Argument>(getUnderlyingObject(load->getPointerOperand()))) return 0;
-  return pass_options::kernelArgAlignment;
+  return ofArguments;
 }

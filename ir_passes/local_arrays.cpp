@@ -348,6 +348,7 @@ bool ScalarReplArrayElem::fitsBanks(Type* element, const DataLayout& layout) con
 }
 
 bool ScalarReplArrayElem::runOnModule(Module& module) {
+  if (!most) return false;
   SmallVector<GlobalVariable*, 8> candidates;
   for (GlobalVariable& variable : module.globals())
     if (isCandidate(variable, module.getDataLayout())) candidates.push_back(&variable);
