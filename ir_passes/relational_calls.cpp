@@ -60,7 +60,9 @@ class RelationalBuilder {
   Value* compare(const Comparison& c) {
     if (!y) return nullptr;
     const bool isFloat = x->getType()->isFPOrFPVectorTy();
-    const bool isUnsigned = call.getCalledFunction()->getName().contains("_u");
+    const StringRef name = call.getCalledFunction()->getName();
+    const char lastType = name.rtrim("_S").back();
+    const bool isUnsigned = name.startswith("_Z") ? StringRef("htjm").contains(lastType) : name.contains("_u");
     const P predicate = isFloat ? c.floating : isUnsigned ? c.unsignedInteger : c.signedInteger;
     if (CmpInst::isFPPredicate(predicate) != isFloat) return nullptr;
     return extend(builder.CreateCmp(predicate, x, y, "cmp"));
