@@ -57,6 +57,7 @@ void shareArrays(const InlineFunctionInfo& inlined, ArraysByType& arrays) {
 }
 
 // A caller that doesn't know a function's parameters calls it as one of another type, and may give it more arguments.
+// And a bool is i1 in SPIR, i8 from source.
 bool callDirectly(Function& function) {
   const DataLayout& layout = function.getParent()->getDataLayout();
   SmallVector<std::pair<CallInst*, Function*>, 4> calls;
@@ -65,19 +66,23 @@ bool callDirectly(Function& function) {
       if (auto* callee = dyn_cast<Function>(call->getCalledOperand()->stripPointerCasts())) calls.push_back({call, callee});
   for (const auto& [call, callee] : calls) {
     IRBuilder<> builder(call);
-    const auto as = [&](Value* value, Type* type) {
+    const auto as = [&](Value* value, Type* type, bool isSigned) -> Value* {
+      if (value && value->getType()->isIntegerTy() && type->isIntegerTy())
+        return builder.CreateIntCast(value, type, isSigned);
       const bool fits = value && CastInst::isBitOrNoopPointerCastable(value->getType(), type, layout);
       return fits ? builder.CreateBitOrPointerCast(value, type) : UndefValue::get(type);
     };
     SmallVector<Value*, 8> arguments;
     for (const Argument& parameter : callee->args()) {
       const unsigned i = parameter.getArgNo();
-      arguments.push_back(as(i < call->arg_size() ? call->getArgOperand(i) : nullptr, parameter.getType()));
+      Value* given = i < call->arg_size() ? call->getArgOperand(i) : nullptr;
+      arguments.push_back(as(given, parameter.getType(), given && call->paramHasAttr(i, Attribute::SExt)));
     }
     CallInst* direct = builder.CreateCall(callee, arguments);
     direct->setAttributes(callee->getAttributes());
     direct->setCallingConv(callee->getCallingConv());
-    if (!call->getType()->isVoidTy()) call->replaceAllUsesWith(as(direct, call->getType()));
+    if (!call->getType()->isVoidTy())
+      call->replaceAllUsesWith(as(direct, call->getType(), callee->hasRetAttribute(Attribute::SExt)));
     call->eraseFromParent();
   }
   return !calls.empty();
