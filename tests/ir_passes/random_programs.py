@@ -52,7 +52,8 @@ def differences(run, opt, seed):
             return [f"seed {seed}, {what}: {kept} gives other results\n{done.stderr[-1000:]}"]
 
         messages = [check(f"-O{level}", f"-O{level}") for level in range(6)]
-        messages += [check(f"after {name}", "-O0", ["-p", name]) for name in PASSES]
+        messages += [check(f"after {name}", "-O0", ["-o", "-Wb,-memcombine-max-vec-gen=16", "-p", name])
+                     for name in PASSES]
         messages += [check(f"GPU pipeline {level}", "-O0", ["-t", "Deverel", "-o", level])
                      for level in ("-O0", "-O1", "-O3")]
         return sum(messages, [])

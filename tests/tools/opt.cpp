@@ -62,7 +62,8 @@ void* optimize(void* phase, void* module, void* context, VtcError* err) {
   return module ? print(phase, module, context, err) : nullptr;
 }
 
-void* runPasses(void*, void* module, void* context, VtcError* err) {
+void* runPasses(void* phase, void* module, void* context, VtcError* err) {
+  if (!phaseAs<LlvmCompilerPhase>(phase)->parseLlvmOptions()) return nullptr;
   llvm::PassRegistry& registry = *llvm::PassRegistry::getPassRegistry();
   llvm::initializeCore(registry);
   llvm::initializeTransformUtils(registry);
