@@ -93,6 +93,8 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
   // Null: the program has no variables but constant ones.
   std::unique_ptr<const PointerOrigins> pointerOrigins;
 
+  SmallPtrSet<const GlobalValue*, 4> recursiveFunctions;
+
   std::set<uint32_t> usedMacros;   // whose definitions the text brings along
 
   uint32_t nextPrintfId = 0;

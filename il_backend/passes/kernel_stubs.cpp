@@ -82,17 +82,15 @@ bool ZORILCreateKernelStub::runOnModule(Module& module) {
   return true;
 }
 
-// No GPU has a stack for functions that call themselves, or others that call them. Their callers get the message, too:
-// where functions aren't macros, a call stays in them.
+// No GPU has a stack for functions that call themselves, or others that call them. Their callers may do without the call:
+// what constants decide is left out when the function becomes a part of them.
 void findRecursion(Module& module, MachineModuleInfo& info) {
   CallGraph calls(module);
-  SmallPtrSet<const CallGraphNode*, 16> found;
-  for (auto ring = scc_begin(&calls); !ring.isAtEnd(); ++ring)   // those that are called come first
+  for (auto ring = scc_begin(&calls); !ring.isAtEnd(); ++ring)
     for (const CallGraphNode* node : *ring) {
-      const bool isFound = ring.hasCycle() || any_of(*node, [&](const auto& call) { return found.count(call.second); });
-      if (!isFound || !node->getFunction()) continue;
-      found.insert(node);
+      if (!ring.hasCycle() || !node->getFunction()) continue;
       ZORILMachineFunctionInfo::of(info.getOrCreateMachineFunction(*node->getFunction())).addMessage(message::E022);
+      ZORILModuleInfo::of(info).recursiveFunctions.insert(node->getFunction());
     }
 }
 

@@ -186,7 +186,7 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
   SelectionDAG& dag = call.DAG;
   const SDLoc& at = call.DL;
   MachineFunction& function = dag.getMachineFunction();
-  const ZORILMachineFunctionInfo& info = ZORILMachineFunctionInfo::of(function);
+  ZORILMachineFunctionInfo& info = ZORILMachineFunctionInfo::of(function);
   call.IsTailCall = false;
 
   const auto* callee = dyn_cast<GlobalAddressSDNode>(call.Callee);
@@ -200,8 +200,11 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
   if (callee->getGlobal()->isDeclaration() && !isMacro)
     report_fatal_error(name + " is called but not defined.", /*gen_crash_diag=*/false);
   // A kernel is a macro, whose registers nobody else sees.
-  if (info.isKernel() && !isMacro && !subtarget.MacroCall && !info.messages.count(message::E022))
-    report_fatal_error("The call of " + name + " stays, but functions aren't macros.", /*gen_crash_diag=*/false);
+  if (info.isKernel() && !isMacro && !subtarget.MacroCall) {
+    if (!info.moduleInfo.recursiveFunctions.count(callee->getGlobal()))
+      report_fatal_error("The call of " + name + " stays, but functions aren't macros.", /*gen_crash_diag=*/false);
+    info.addMessage(message::E022);
+  }
 
   SmallVector<CCValAssign, 16> places;
   CCState state(call.CallConv, call.IsVarArg, function, places, *dag.getContext());
