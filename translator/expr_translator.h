@@ -11,6 +11,7 @@ class T2lExprTranslator {
   llvm::Value* rvalueOf(const fe::il_expr_node* node);
   // An expression that designates no object gets one of its own.
   ExprValue lvalueOf(const fe::il_expr_node* node);
+  ExprValue materializeTemporary(llvm::Value* value, const fe::il_type* type);
   llvm::Value* conditionValue(const fe::il_expr_node* node);  // i1
 
   // Stores the initial value into a new object.
@@ -29,7 +30,6 @@ class T2lExprTranslator {
   ExprValue variableObject(fe::il_variable* variable);
   ExprValue objectBehind(const fe::il_expr_node* node, llvm::Value* base);
   ExprValue vectorPart(const fe::il_expr_node* node);
-  ExprValue materializeTemporary(llvm::Value* value, const fe::il_type* type);
   static unsigned alignmentOfObject(const fe::il_expr_node* node);
 
   // calls.cpp

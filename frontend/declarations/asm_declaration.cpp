@@ -60,7 +60,7 @@ bool scan_asm_operand(il_asm_operand* operand) {
   get_token();
   required_token(tok_lparen, msg_exp_lparen);
   ++stop_count(tok_rparen);
-  const bool is_in_memory = strpbrk(operand->constraint, "mo") && !strpbrk(operand->constraint, "rgX");
+  const bool is_in_memory = strpbrk(operand->constraint, "mo") && !strpbrk(operand->constraint, kAsmRegisterLetters);
   operand->expr = scan_asm_operand_expression(operand->is_output, strchr(operand->constraint, '+'), is_in_memory);
   --stop_count(tok_rparen);
   required_token(tok_rparen, msg_exp_rparen);

@@ -1,7 +1,7 @@
 // Assembly: on hosts with operands, on GPUs as text of the intermediate language.
-// RUN: %run -o '-w -Wf,--relax' %s i32[15]:0 i32:7 | FileCheck %s
-// RUN: %run -o '-w -Wf,--relax -O0' %s i32[15]:0 i32:7 | FileCheck %s
-// CHECK: i32[]:21,8,12,9,2,8,44,8,25,5,4,6,8,17,9
+// RUN: %run -o '-w -Wf,--relax' %s i32[25]:0 i32:7 | FileCheck %s
+// RUN: %run -o '-w -Wf,--relax -O0' %s i32[25]:0 i32:7 | FileCheck %s
+// CHECK: i32[]:21,8,12,9,2,8,44,8,25,5,4,6,8,17,9,8,82,5,4,3,7,3,51,1144,5
 // RUN: %run -t gpus -o '-w -Wf,--relax -DTEXT' %s i32[1]:0 | FileCheck --check-prefix=TEXT %s
 // TEXT: i32[]:3
 // RUN: not %run -t deverel -o '-w -Wf,--relax -DTEXT -DOPERAND' %s i32[1]:0 2>&1 | FileCheck --check-prefix=OPERAND %s
@@ -61,5 +61,33 @@ kernel void k(global int* o, int x) {
   o[11] = changed;
   o[12] = shared;
   o[13] = exchanged;
+  // Inputs that share the place of an output beyond the tenth, or name it once for each alternative.
+  int many[11], up, down;
+#define FIVE(n) "=m"(many[n]), "=m"(many[n + 1]), "=m"(many[n + 2]), "=m"(many[n + 3]), "=m"(many[n + 4])
+  asm("incl %10" : FIVE(0), FIVE(5), [last] "=g"(many[10]) : "[last]"(x));
+  o[15] = many[10];
+  asm("incl %0; decl %1" : [up] "=r,r"(up), [down] "=r,r"(down) : "[down],[down]"(3), "[up],[up]"(x));
+  o[16] = up * 10 + down;
+  // A pointer in the place of a narrower number, a structure, variables in registers of their own.
+  asm("shrq $32, %q0" : "=r"(o[17]) : "0"((char*)0x500000000));
+  struct { int n; } alone = {3};
+  asm("incl %0" : "+r"(alone));
+  o[18] = alone.n;
+  register int own asm("ecx");
+  asm("movl $3, %%ecx" : "=g"(own));
+  o[19] = own;
+  register float fraction asm("xmm5") = x;
+  float copied;
+  asm("movaps %%xmm5, %0" : "=x"(copied) : "x"(fraction));
+  o[20] = copied;
+  // Parts of vectors in memory; an array, which is a pointer where a register will do.
+  int4 v = (int4)(1, 2, 3, 4), w = 1;
+  asm("movl %1, %0" : "=r"(o[21]) : "m"(v.z));
+  asm("movl $5, %0" : "=g"(w.y));
+  o[22] = w.y * 10 + w.x;
+  asm("incl %0; decl 4+%0" : "+m"(v.zy));
+  o[23] = v.x * 1000 + v.y * 100 + v.z * 10 + v.w;
+  asm("movq %1, %0" : "=r"(first) : "qm"(table));
+  o[24] = first[1];
 }
 #endif
