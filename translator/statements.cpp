@@ -41,7 +41,8 @@ void T2lStatementTranslator::translateStatement(const il_statement* statement) {
 }
 
 void T2lStatementTranslator::translateReturn(const il_statement* statement) {
-  translator.debugInfo.setLocation(builder.irBuilder, statement->position);
+  if (statement->expr) translator.debugInfo.setLocationFromExpr(builder.irBuilder, statement->expr);
+  else translator.debugInfo.setLocation(builder.irBuilder, statement->position);
   llvm::Value* value = expressions.rvalueOf(statement->expr);
   const il_type* type = skip_typerefs(function.routine->type)->return_type;
   if (!statement->expr && statement->dynamic_init && function.returnValue)
