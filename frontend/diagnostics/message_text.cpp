@@ -66,7 +66,7 @@ message_id kind_word(const symbol* s) {
     case sk_member_function: case sk_routine: case sk_extern_routine: return msg_word_function;
     case sk_label: return msg_word_label;
     case sk_overloaded_function: return msg_word_overloaded_function;
-    case sk_class_template: return msg_word_class_template;
+    case sk_class_template: return kind_word_of_class_template(s);
     case sk_function_template: return msg_word_function_template;
     case sk_namespace: return msg_word_namespace;
     case sk_named_address_space: return msg_word_named_address_space;
@@ -94,14 +94,23 @@ bool has_written_result(const symbol* s) {
   return kind != sfk_constructor && kind != sfk_destructor && kind != sfk_conversion;
 }
 
+void append_name_without_entity(const symbol* s, text_output_control& out) {
+  source_corresp names{};
+  names.name = s->header->name;
+  if (s->kind == sk_function_template || s->kind == sk_class_template || s->kind == sk_overloaded_function)
+    names.parent_scope = home_of_symbol(s);
+  entity_name_to_text(&names, iek_none, out);
+}
+
 struct entity_form {
   bool is_full, omits_kind, shows_params, shows_position;
 };
 
 void append_entity(symbol* s, const entity_form& form, const source_position& at, std::vector<message_piece>& pieces) {
   s = underlying_symbol(s);
-  const il_type* type = form.is_full ? declared_type(s) : nullptr;
-  if (message_id kind = kind_word(s); kind && !form.omits_kind && (!type || s->kind == sk_function_template))
+  const bool is_template = s->kind == sk_function_template;
+  const il_type* type = form.is_full || (is_template && form.shows_params) ? declared_type(s) : nullptr;
+  if (message_id kind = kind_word(s); kind && !form.omits_kind && (!type || is_template))
     pieces.push_back({message_text(kind) + std::string(" "), false});
 
   text_output_control out = insert_text_form();
@@ -111,7 +120,8 @@ void append_entity(symbol* s, const entity_form& form, const source_position& at
   const bool is_unknown = s->kind == sk_type && is_error_type(s->type);  // T::x, which has only its name
   if (void* entity = is_unknown ? nullptr : symbol_il_entity(s, entity_kind))
     entity_name_to_text(source_corresp_of_entry(entity, entity_kind), entity_kind, out);
-  else out.text += s->header->name;
+  else append_name_without_entity(s, out);
+  if (type && is_template) template_params_to_text(s, out);
   const bool is_function = s->kind == sk_routine || s->kind == sk_member_function;
   if (type) type_suffix_to_text(type, false, out);
   else if (const il_type* routine = form.shows_params ? declared_type(s) : nullptr;

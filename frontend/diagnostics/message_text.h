@@ -19,7 +19,10 @@ std::vector<message_piece> expand_message(const char* format, std::initializer_l
 
 std::string type_to_diagnostic_string(const il_type* type); // as %t shows it, without the quotes
 
-il_type* pattern_of_function_template(const symbol* s);    // its type, in which parameters are themselves (templates/)
+// From templates/:
+il_type* pattern_of_function_template(const symbol* s);    // its type, in which parameters are themselves
+message_id kind_word_of_class_template(const symbol* s);   // for a parameter and an alias is one, too
+void template_params_to_text(const symbol* s, text_output_control& out);         // "<T,N>" of a function template
 
 void template_signature_to_text(const symbol* s, text_output_control& out);      // " [with T=int, N=3]" of an instance
 

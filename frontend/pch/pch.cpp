@@ -60,6 +60,11 @@ void dump_events(const char* title, const std::vector<pch_event>& events) {
   for (const pch_event& event : events) dump_event(event);
 }
 
+// "hdrstop" alone or with what other compilers read behind it.
+bool is_pragma(const pch_event& event, const std::string& name) {
+  return event.directive == dk_pragma && event.text.substr(0, event.text.find_first_of(" (\"")) == name;
+}
+
 void record_source_event(directive_kind kind, const source_position& at) {
   pch_event event;
   event.kind = pch_event::pp_directive;
@@ -72,11 +77,11 @@ void record_source_event(directive_kind kind, const source_position& at) {
     pch.changes_behind_header_stop = true;
     return;
   }
-  if (kind == dk_pragma && event.text == "hdrstop") {
+  if (is_pragma(event, "hdrstop")) {
     pch.hdrstop_seen = true;
     return;
   }
-  if (kind == dk_pragma && event.text == "no_pch") {
+  if (is_pragma(event, "no_pch")) {
     directives.cannot_create_pch_file = true;
     return;
   }

@@ -386,6 +386,23 @@ symbol* same_function_template(symbol* set, const template_params& params, il_ty
 
 il_type* pattern_of_function_template(const symbol* s) { return s->template_supplement->pattern; }
 
+message_id kind_word_of_class_template(const symbol* s) {
+  const template_symbol_supplement* of = s->template_supplement;       // null: its declaration is still being read
+  return of && of->is_stand_in ? msg_word_template_template_param
+         : of && of->is_alias  ? msg_word_alias_template
+                               : msg_word_class_template;
+}
+
+void template_params_to_text(const symbol* s, text_output_control& out) {
+  const char* before = "<";
+  for (const template_param& param : s->template_supplement->params) {
+    out.text += std::exchange(before, ",");
+    if (param.name.header) out.text += param.name.header->name;
+    if (param.is_pack) out.text += "...";
+  }
+  out.text += '>';
+}
+
 void template_signature_to_text(const symbol* s, text_output_control& out) {
   const char* before = " [with ";
   const auto add = [&](const template_param& param, template_args first, template_args end) {
