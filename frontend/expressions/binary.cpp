@@ -174,20 +174,17 @@ void build_bit_operation(const operator_use& use) {
 // --- < > <= >= == != ---
 
 // An unsigned value is never below 0, whatever it is compared with.
-static void warn_of_pointless_comparison(const binary_operator& op) {
+static message_id pointless_comparison_message(const binary_operator& op) {
   bool constant_is_right = op.right.kind == ok_constant;
-  if (!value_is_used() || constant_is_right == (op.left.kind == ok_constant)) return;
+  if (!value_is_used() || constant_is_right == (op.left.kind == ok_constant)) return {};
   const operand &constant = constant_is_right ? op.right : op.left, &other = constant_is_right ? op.left : op.right;
   if (constant.constant.kind != ck_integer || !is_integral_type(other.type) || is_signed_integral_type(other.type) ||
       is_bool_type(other.type))
-    return;
-  if (compare_integer_constant_to_int64(&constant.constant, 0) < 0) {
-    warning_in_expr_at(msg_unsigned_compared_with_negative, op.at);
-  } else if (constant.constant.integer_value == 0) {
-    bool is_pointless =
-        constant_is_right ? op.token == tok_ge || op.token == tok_lt : op.token == tok_le || op.token == tok_gt;
-    if (is_pointless) warning_in_expr_at(msg_unsigned_compared_with_zero, op.at);
-  }
+    return {};
+  if (compare_integer_constant_to_int64(&constant.constant, 0) < 0) return msg_unsigned_compared_with_negative;
+  const bool is_pointless =
+      constant_is_right ? op.token == tok_ge || op.token == tok_lt : op.token == tok_le || op.token == tok_gt;
+  return constant.constant.integer_value == 0 && is_pointless ? msg_unsigned_compared_with_zero : message_id{};
 }
 
 static bool refuse_complex(binary_operator& op) {
@@ -211,6 +208,7 @@ void build_comparison(const operator_use& use) {
   operand &left = op.left, &right = op.right;
   il_type* common;
   il_type* type = logical_result_type();
+  message_id pointless{};
   bool is_order = op.token != tok_eq && op.token != tok_ne;
   if (is_vector_type(left.type) || is_vector_type(right.type)) {
     il_type *a = left.type, *b = right.type;
@@ -237,7 +235,7 @@ void build_comparison(const operator_use& use) {
   } else {
     if (is_order && refuse_complex(op)) return op.fail();
     common = determine_arithmetic_conversions(left, right);
-    warn_of_pointless_comparison(op);
+    pointless = pointless_comparison_message(op);
     auto may_be_negative = [](const operand& side) {
       return side.kind != ok_constant && is_signed_integral_type(side.type);
     };
@@ -246,6 +244,7 @@ void build_comparison(const operator_use& use) {
       diag_in_expr_at(sev_remark, msg_signed_compared_with_unsigned, op.at);
   }
   convert_operands_to_common_type(left, right, common);
+  if (pointless) warning_in_expr_at(pointless, op.at);
   op.build(expr_operator_kind_for_token(op.token, common), type);
 }
 
@@ -317,7 +316,7 @@ void build_min_max(const operator_use& use) {
   }
   if (!require_arithmetic_operand(op.left) || !require_arithmetic_operand(op.right)) return op.fail();
   if (refuse_complex(op)) return op.fail();
-  warn_of_pointless_comparison(op);
+  if (message_id m = pointless_comparison_message(op)) warning_in_expr_at(m, op.at);
   op.build_arithmetic();
 }
 

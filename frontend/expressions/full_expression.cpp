@@ -2,8 +2,10 @@
 
 #include <utility>
 
+#include "frontend/base/settings.h"
 #include "frontend/classes/object.h"
 #include "frontend/declarations/declaration.h"
+#include "frontend/expressions/extension.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/region.h"
 #include "frontend/il/constant.h"
@@ -183,8 +185,14 @@ static il_dynamic_init* returned_object(operand& op, il_type* type) {
 returned_value scan_return_expression(il_type*& return_type) {
   full_expr_context context(ek_normal);
   operand op;
-  scan_expr(op);
-  if (has_kind(return_type, tk_unknown)) {
+  const bool is_deduced = has_kind(return_type, tk_unknown);
+  if (opt.gnu_cplusplus_mode && !is_deduced && lex.curr_token == tok_lbrace) {   // return {1, 2};
+    if (!opt.cplusplus11_mode) warning_here(msg_list_initializer_nonstandard_in_current_mode);
+    scan_compound_literal(return_type, lex.curr_token_position, op);
+  } else {
+    scan_expr(op);
+  }
+  if (is_deduced) {
     if (!is_class_type(op.type)) convert_operand_value(op);
     return_type = skip_typerefs(op.type);
   }

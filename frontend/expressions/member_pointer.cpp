@@ -107,8 +107,10 @@ void build_member_selection_by_pointer(const operator_use& use) {
   if (base && !base_path_is_accessible(own, base))
     error_in_expr_at(msg_inaccessible_base_conversion, use.at, base->type);
   const bool is_function = is_function_type(pointer->member_type);
-  const bool is_object = through_pointer || use.left.state == os_lvalue;
-  if (!is_object && (is_function || base)) materialize_class_rvalue(use.left);
+  const bool lasts = opt.microsoft_mode || in_cfront_mode();        // f().*p = 1
+  const bool is_object = through_pointer || use.left.state == os_lvalue || lasts;
+  if (use.left.state != os_lvalue && !through_pointer && (is_function || base || lasts))
+    materialize_class_rvalue(use.left);
   il_expr_node* object = make_node_from_operand(use.left);
   if (base) object = make_base_class_cast(object, base);
   if (is_function) return select_function_by_pointer(use, object, object_type);

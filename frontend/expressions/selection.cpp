@@ -508,6 +508,15 @@ static bool is_array_without_name(const operand& op) {
   return opt.rvalue_refs && is_array_type(op.type) && (op.is_xvalue || op.state == os_rvalue);
 }
 
+// In GNU C also bytes behind a pointer to void have numbers; functions don't.
+static bool points_to_elements(operand& pointer, const source_position& at) {
+  if (!require_pointer_operand(pointer, msg_expr_not_pointer_to_object)) return false;
+  const il_type* pointee = skip_typerefs(pointer.type)->pointed_type;
+  if (opt.gnu_c_mode && is_void_type(pointee)) return warning_in_expr_at(msg_arithmetic_on_void_pointer, at), true;
+  if (is_function_type(pointee)) return error_on_operand(msg_expr_not_pointer_to_complete_object, pointer), false;
+  return require_complete_object_pointer_operand(pointer, msg_expr_not_pointer_to_object);
+}
+
 void subscript_operand(operand& op, operand& index, const source_position& at) {
   const bool is_xvalue = is_array_without_name(op) || is_array_without_name(index);
   convert_operand_value(op);
@@ -515,9 +524,7 @@ void subscript_operand(operand& op, operand& index, const source_position& at) {
   bool is_reversed = op.kind != ok_error && is_integral_type(op.type);
   operand &pointer = is_reversed ? index : op, &distance = is_reversed ? op : index;
   if (pointer.kind == ok_error || distance.kind == ok_error) return convert_operand_to_error(op);
-  if (!require_complete_object_pointer_operand(pointer, msg_expr_not_pointer_to_object) ||
-      !require_integral_operand(distance))
-    return convert_operand_to_error(op);
+  if (!points_to_elements(pointer, at) || !require_integral_operand(distance)) return convert_operand_to_error(op);
   il_expr_node *first = make_node_from_operand(pointer), *second = make_node_from_operand(distance);
   first->next = second;
   second->next = nullptr;

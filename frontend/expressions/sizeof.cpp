@@ -93,6 +93,10 @@ void scan_sized_operand(sized_operand& result, bool takes_bit_fields, precedence
   operand op{};
   if (lex.curr_token == tok_lparen && scan_parenthesized_type(result, op)) {
     // a type, or a literal of one
+  } else if (opt.microsoft_mode && is_cplusplus() && token_starts_declaration(false, dp_operand)) { // sizeof int
+    result.position = lex.curr_token_position;
+    result.type = type_name();
+    result.end_position = error_position;
   } else {
     scan_expr(op, level);
     convert_operand_value(op, kKeepAll);

@@ -31,7 +31,9 @@ message_id refusal_of(il_type* type) {
 il_throw_supplement* make_exception(operand& value) {
   if (!is_class_type(value.type)) convert_operand_value(value);
   if (value.kind == ok_error) return nullptr;
-  if (message_id m = refusal_of(value.type)) return error_on_operand(m, value), nullptr;
+  const message_id m = refusal_of(value.type);
+  if (m == msg_throw_of_incomplete_pointer && opt.microsoft_mode) warning_in_expr_at(m, value.start_position);
+  else if (m) return error_on_operand(m, value), nullptr;
   il_type* type = rvalue_type_of(value.type);
   if (refuse_abstract_class(msg_abstract_class_object_not_allowed, type, value.start_position)) return nullptr;
   if (!prep_initializer_operand(value, type, msg_bad_initializer_type)) return nullptr;

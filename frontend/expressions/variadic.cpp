@@ -94,11 +94,14 @@ void scan_va_start_operator(operand& op, uint32_t flags) {
   operand last;
   scan_assignment_expr(last);
   convert_operand_value(last, vcf_keep_lvalue);
-  bool is_parameter = last.kind == ok_expression && last.expr->kind == enk_variable && last.expr->variable->param_type;
+  il_expr_node* named = last.kind == ok_expression ? last.expr : nullptr;
+  const bool is_reference = named && named->kind == enk_operation && named->op == eok_ref_indirect;
+  if (is_reference && opt.gnu_cplusplus_mode && opt.gnu_version >= 30200) named = named->operands;
+  const bool is_parameter = named && named->kind == enk_variable && named->variable->param_type;
   if (!is_parameter && last.kind != ok_error) scan.fail(last.start_position);
   scan.failed |= last.kind == ok_error;
   set_reference_use(last, su_value | su_address);
-  scan.finish(eok_va_start, void_type(), list, scan.failed ? nullptr : last.expr);
+  scan.finish(eok_va_start, void_type(), list, scan.failed ? nullptr : named);
 }
 
 void scan_va_arg_operator(operand& op, uint32_t) {
@@ -113,6 +116,7 @@ void scan_va_arg_operator(operand& op, uint32_t) {
       skip_typerefs(type)->symbol->class_supplement->is_no_pod)
     error_in_expr_at(msg_va_arg_of_non_pod, type_position);
   il_type* fetched = type_after_default_argument_promotion(rvalue_type_of(type));
+  if (opt.microsoft_mode) fetched = rvalue_type_of(type);      // its macro reads what is written
   bool is_promoted = !f_identical_types(fetched, rvalue_type_of(type));
   if (is_promoted && !scan.failed) warning_in_expr_at(msg_va_arg_type_would_be_promoted, type_position, type, fetched);
   scan.finish(eok_va_arg, fetched, list);

@@ -596,4 +596,25 @@ TEST(RareMessages, Namespaces) {
   });
 }
 
+TEST(RareMessages, OperatorsInOtherDialects) {
+  check_programs({
+      {"", "int a[sizeof int == sizeof(int) ? 1 : -1], b = sizeof unsigned char + sizeof(int *);", {"--microsoft"}},
+      {"1:125", "int a = sizeof int;"},
+      {"1:1275w", "struct A; void f(A *a) { throw a; }", {"--microsoft", "--exceptions"}},
+      {"1:1275", "struct A; void f(A *a) { throw a; }", {"--exceptions"}},
+      {"", "struct A { int i; }; A f(); void g(int A::*p) { f().*p = 1; }", {"--microsoft"}},
+      {"1:139", "struct A { int i; }; A f(); void g(int A::*p) { f().*p = 1; }"},
+      {"1:1402w", "struct A { }; A f(A a) { return reinterpret_cast<A>(a); }"},
+      {"", "int f(int &last, ...) { __builtin_va_list v; __builtin_va_start(v, last); return __builtin_va_arg(v, int); }"},
+      {"", "struct A { int i, t[2]; }; A f(int i) { return {i, {1, 2}}; } int g() { return {1}; }", {"--c++11"}},
+      {"1:2071w", "struct A { int i; }; A f() { return {1}; }"},
+      {"1:29", "struct A { int i; }; A f() { return {1}; }", {"--microsoft"}},
+  });
+  check_programs({
+      {"1:855", "int f(int); int g(void) { return f[1](2); }"},
+      {"1:1146w", "void f(void *p) { p[1]; }"},
+      {"1:68w 1:517w", "int f(unsigned u) { return u < -1; }"},
+  }, {"--opencl=0"});
+}
+
 } // namespace
