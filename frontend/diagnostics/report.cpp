@@ -157,12 +157,16 @@ void write_raw_diagnostic_line(int sev, const source_position& at, int mode, con
 
 // --- "detected during instantiation of ..." ---
 
-std::string context_line(message_id m, size_t indent, const diag_state::context& context, const char* count,
+std::string context_line(int sev, message_id m, size_t indent, const diag_state::context& context, const char* count,
                          const source_position& at) {
   wrapped_text text(indent, opt.wrap_diagnostics && !opt.brief_diagnostics);
+  std::string plain;
   for (const message_piece& piece :
-       expand_message(message_text(m), {context.entity, context.at, count, context.args}, at))
+       expand_message(message_text(m), {context.entity, context.at, count, context.args}, at)) {
     text.append(piece.text.data(), piece.text.size(), piece.keep_together);
+    plain += piece.text;
+  }
+  write_raw_diagnostic_line(sev, at, rm_supplement, plain);
   return text.take() + '\n';
 }
 
@@ -184,24 +188,24 @@ message_id context_message(const diag_state::context& context, bool is_only) {
 }
 
 // From the inside out; of a long way its two ends.
-std::string contexts_text(const source_position& at) {
+std::string contexts_text(int sev, const source_position& at) {
   std::vector<diag_state::context> all;
   for (const diag_state::context& c : diag.contexts)
     if (c.entity) all.push_back(c);    // else a template itself, no instance
   if (all.empty()) return "";
-  if (all.size() == 1) return context_line(context_message(all[0], true), kContinuationIndent, all[0], "", at);
-  std::string text = context_line(msg_detected_during, kContinuationIndent, all[0], "", at);
+  if (all.size() == 1) return context_line(sev, context_message(all[0], true), kContinuationIndent, all[0], "", at);
+  std::string text = context_line(sev, msg_detected_during, kContinuationIndent, all[0], "", at);
   const size_t half = diag.context_limit / 2;
   const bool is_cut = diag.context_limit && all.size() > diag.context_limit + 1;
   for (size_t i = 0; i < all.size(); ++i) {
     if (is_cut && i == half) {
       const std::string hidden = std::to_string(all.size() - 2 * half);
-      text += context_line(msg_contexts_not_shown, kSupplementIndent, all[0], hidden.c_str(), at);
+      text += context_line(sev, msg_contexts_not_shown, kSupplementIndent, all[0], hidden.c_str(), at);
       i = all.size() - half;
       if (i == all.size()) break;
     }
     const diag_state::context& context = all[all.size() - 1 - i];
-    text += context_line(context_message(context, false), kSupplementIndent, context, "", at);
+    text += context_line(sev, context_message(context, false), kSupplementIndent, context, "", at);
   }
   return text;
 }
@@ -227,7 +231,11 @@ void write_diagnostic(int sev, message_id m, const source_position& at, int mode
       output += '\n';
       write_raw_diagnostic_line(sev, at, mode, plain);
     }
-    if (is_whole && !opt.brief_diagnostics) output += source_text(at, indent) + contexts_text(at) + '\n';
+    if (is_whole) {
+      if (!opt.brief_diagnostics) output += source_text(at, indent);
+      output += contexts_text(sev, at);
+      if (!opt.brief_diagnostics) output += '\n';
+    }
     fwrite(output.data(), 1, output.size(), diag.error_output_file);
     fflush(diag.error_output_file);
   }

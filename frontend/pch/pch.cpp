@@ -341,7 +341,7 @@ message_id find_reason(candidate& file) {
   return message_id(0);
 }
 
-// Its reason is told when `name` was asked for, else to those who want to know.
+// Its reason is told when this file was asked for, else to those who want to know.
 bool is_applicable(candidate& file) {
   traced t(3, "pch_is_applicable");
   if (!read_file(file)) return false;
@@ -350,7 +350,7 @@ bool is_applicable(candidate& file) {
   } catch (const damaged_precompiled_header&) {
     file.reason = msg_bad_pch_file;
   }
-  if (file.reason && (!opt.automatic_pch || opt.pch_verbose))
+  if (file.reason && (!opt.automatic_pch || opt.pch_verbose || is_traced("pch")))
     warning_at(file.reason, null_source_position, file.name.c_str());
   if (file.reason == msg_pch_headers_changed && opt.automatic_pch) remove_file(file.name.c_str());
   return !file.reason;
