@@ -44,12 +44,15 @@ std::string position_text(const source_position& position, const source_position
   return text.empty() ? text : prefix + text + suffix;
 }
 
+// N of a template: what stands for it in an instance has a name of its own, or none.
+bool is_bound_constant(const symbol* s) { return s->kind == sk_constant && s->constant && s->constant->symbol != s; }
+
 // The symbol may have no entity yet: its declaration is still being read.
 message_id kind_word(const symbol* s) {
   switch (s->kind) {
     case sk_keyword: return msg_word_keyword;
     case sk_macro: return msg_word_macro;
-    case sk_constant: return msg_word_constant;
+    case sk_constant: return is_bound_constant(s) ? msg_word_nontype : msg_word_constant;
     case sk_type: return s->type && is_template_param_type(s->type) ? msg_word_template_param : msg_word_type;
     case sk_class_or_struct: return is_cplusplus() ? msg_word_class : msg_word_struct;
     case sk_union: return msg_word_union;
@@ -117,8 +120,8 @@ void append_entity(symbol* s, const entity_form& form, const source_position& at
   out.text = '"';
   if (type && has_written_result(s)) type_prefix_to_text(type, false, true, 0, out);
   il_entry_kind entity_kind;
-  const bool is_unknown = s->kind == sk_type && is_error_type(s->type);  // T::x, which has only its name
-  if (void* entity = is_unknown ? nullptr : symbol_il_entity(s, entity_kind))
+  const bool has_only_name = (s->kind == sk_type && is_error_type(s->type)) || is_bound_constant(s);  // T::x, N
+  if (void* entity = has_only_name ? nullptr : symbol_il_entity(s, entity_kind))
     entity_name_to_text(source_corresp_of_entry(entity, entity_kind), entity_kind, out);
   else append_name_without_entity(s, out);
   if (type && is_template) template_params_to_text(s, out);
