@@ -41,8 +41,9 @@ void T2lStatementTranslator::translateStatement(const il_statement* statement) {
 }
 
 void T2lStatementTranslator::translateReturn(const il_statement* statement) {
-  if (statement->expr) translator.debugInfo.setLocationFromExpr(builder.irBuilder, statement->expr);
-  else translator.debugInfo.setLocation(builder.irBuilder, statement->position);
+  const bool hasPlace = statement->expr && statement->expr->start_position;  // lowering makes some without
+  translator.debugInfo.setLocation(builder.irBuilder,
+                                   hasPlace ? statement->expr->start_position : statement->position);
   llvm::Value* value = expressions.rvalueOf(statement->expr);
   const il_type* type = skip_typerefs(function.routine->type)->return_type;
   if (!statement->expr && statement->dynamic_init && function.returnValue)
