@@ -51,7 +51,7 @@ uint32_t ZORILMachineFunctionInfo::getArgumentBufferSize() {
 }
 uint32_t ZORILMachineFunctionInfo::getPrivateSize() {
   const MachineFrameInfo& frame = function.getFrameInfo();
-  return alignTo(frame.getStackSize() + frame.getOffsetAdjustment(), 16);
+  return std::min<uint64_t>(alignTo(frame.getStackSize() + frame.getOffsetAdjustment(), 16), kMostPrivateSize);
 }
 uint32_t ZORILMachineFunctionInfo::getUavIdForPointer(const Value* pointer) const {
   const auto found = pointerUavIds.find(pointer);

@@ -63,6 +63,9 @@ struct ZORILSamplerRecord {
   uint32_t index;
 };
 
+// Bytes. Larger frames count as this one: no GPU has so much.
+constexpr uint32_t kMostPrivateSize = 1u << 30;
+
 class ZORILMachineFunctionInfo final : public MachineFunctionInfo {
  public:
   explicit ZORILMachineFunctionInfo(MachineFunction&);

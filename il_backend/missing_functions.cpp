@@ -5,6 +5,7 @@
 
 #include "il_backend/target/intrinsic_info.h"
 #include "il_backend/target/macros.h"
+#include "il_backend/target/zoril.h"
 #include "il_backend/zoril_target.h"
 
 using namespace llvm;
@@ -28,6 +29,11 @@ std::vector<std::string> missingFunctions(const Module& module) {
     };
     if (function.isDeclaration() && any_of(function.users(), isCall) && !isKnown(function, library))
       names.push_back(function.getName().str());
+  }
+  for (const GlobalVariable& variable : module.globals()) {  // arrays of groups have no values to begin with
+    const unsigned space = variable.getAddressSpace();
+    if (variable.isDeclaration() && !variable.use_empty() && space != ZORIL::Local && space != ZORIL::Region)
+      names.push_back(variable.getName().str());
   }
   return names;
 }

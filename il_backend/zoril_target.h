@@ -20,6 +20,6 @@ class Target;
 void registerZorilTarget();
 const llvm::Target& zorilTarget(bool has64BitPointers);
 
-// What the program calls and nobody defines. The code generator would end with a fatal error at the first, which costs
+// What the program calls or reads and nobody defines. The code generator would end with a fatal error at the first, which costs
 // all memory of the compile for ever.
 std::vector<std::string> missingFunctions(const llvm::Module& module);

@@ -287,7 +287,8 @@ void ZORILKernelText::declarePrivateMemory() {
     for (const MachineInstr& instruction : block)
       if (instruction.isCall() && instruction.getOperand(0).isGlobal())
         called = std::max(called, module.privateSizes.lookup(instruction.getOperand(0).getGlobal()));
-  const uint32_t size = module.privateSizes[&info.function.getFunction()] = info.getPrivateSize() + called;
+  const uint32_t size = module.privateSizes[&info.function.getFunction()] =
+      std::min(info.getPrivateSize() + called, kMostPrivateSize);
   if (size / 16 > 4096) info.addMessage(message::E013);
   if (size)
     out << "dcl_typeless_uav_id(" << ResourceId::Private << ")_stride(4)_length(" << kFirstPrivateByte + size

@@ -1,6 +1,8 @@
 // What no GPU can run ends the compile, with the reason in the build log.
 // RUN: not %run -t deverel -o -DLOCAL %s i32[]:1 2>&1 | FileCheck --check-prefix LOCAL %s
 // LOCAL: E012:Insufficient Local Resources!
+// RUN: not %run -t deverel -w -o -DPRIVATE %s i32[]:1 2>&1 | FileCheck --check-prefix PRIVATE %s
+// PRIVATE: E013:Insufficient Private Resources!
 // RUN: for o in -DRECURSION -DRING "-DRING -fno-macro-call"; do not %run -t deverel -o "$o" %s i32[]:1 2>&1; done \
 // RUN:   | FileCheck --check-prefix RECURSION %s
 // RECURSION-COUNT-3: E022:Recursive Function detected!
@@ -9,12 +11,18 @@
 // CAST: E028:Flat address is not supported!
 // RUN: not %run -t deverel -o '-w -DUNDEFINED' %s i32[]:1 2>&1 | FileCheck --check-prefix UNDEFINED %s
 // UNDEFINED: memcmp is called but not defined
+// RUN: not %run -t deverel -o -DEXTERN %s i32[]:1 2>&1 | FileCheck --check-prefix EXTERN %s
+// EXTERN: table is called but not defined
 #ifdef UNDEFINED
 int memcmp(const void*, const void*, uint);
 kernel void k(global int* y) {
   int a = y[0], b = 1;
   y[0] = memcmp(&a, &b, 4);
 }
+#endif
+#ifdef EXTERN
+extern constant int table[4];
+kernel void k(global int* y) { y[0] = table[y[0]]; }
 #endif
 #ifdef CAST
 kernel void k(global int* y) {
@@ -27,6 +35,13 @@ kernel void k(global int* y) {
   local int a[8193];
   a[get_local_id(0)] = y[0];
   barrier(CLK_LOCAL_MEM_FENCE);
+  y[0] = a[1];
+}
+#endif
+#ifdef PRIVATE
+kernel void k(global int* y) {
+  volatile int a[0x40000000L];  // 4 GB
+  a[y[0]] = 1;
   y[0] = a[1];
 }
 #endif
