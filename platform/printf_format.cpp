@@ -27,11 +27,13 @@ std::string host::printfFormat(std::string_view format) {
     if (!rest.empty() && rest[0] == 'v') {
       rest.remove_prefix(1);
       const std::string_view digits = take(rest, "0123456789");
-      width = digits.empty() || digits.size() > 2 ? 0 : std::stoi(std::string(digits));
+      width = 0;
+      for (const unsigned known : {2, 3, 4, 8, 16})
+        if (digits == std::to_string(known)) width = known;
     }
     const std::string_view length = take(rest, "hljztL");
     const bool isConversion = !rest.empty() && std::string_view("diouxXfFeEgGaAcsp").find(rest[0]) != rest.npos;
-    if (!isConversion || !width || width > 16) {  // "%%", or nothing that printf knows
+    if (!isConversion || !width) {  // "%%", or nothing that printf knows
       out += '%';
       if (!format.empty() && format[0] == '%') {
         out += '%';
