@@ -54,7 +54,9 @@ message_id kind_word(const symbol* s) {
     case sk_macro: return msg_word_macro;
     case sk_constant: return is_bound_constant(s) ? msg_word_nontype : msg_word_constant;
     case sk_type: return s->type && is_template_param_type(s->type) ? msg_word_template_param : msg_word_type;
-    case sk_class_or_struct: return is_cplusplus() ? msg_word_class : msg_word_struct;
+    case sk_class_or_struct:
+      if (s->type && s->type->is_interface) return msg_word_interface;
+      return is_cplusplus() ? msg_word_class : msg_word_struct;
     case sk_union: return msg_word_union;
     case sk_enum: return msg_word_enum;
     case sk_variable:

@@ -21,6 +21,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/message_text.h"
+#include "frontend/il/il_state.h"
 #include "frontend/il/source_file.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/macro.h"
@@ -187,13 +188,24 @@ message_id context_message(const diag_state::context& context, bool is_only) {
   }
 }
 
+// The source of a unit that is read besides the primary one; null: it's that one.
+const char* name_of_other_unit(uint32_t seq) {
+  if (il.is_primary_trans_unit) return nullptr;
+  for (const il_source_file* file = il.header.source_files; file; file = file->next)
+    if (file->first_seq <= seq && seq <= file->last_seq) return file->file_name;
+  return nullptr;
+}
+
 // From the inside out; of a long way its two ends.
 std::string contexts_text(int sev, const source_position& at) {
   std::vector<diag_state::context> all;
   for (const diag_state::context& c : diag.contexts)
     if (c.entity) all.push_back(c);    // else a template itself, no instance
-  if (all.empty()) return "";
-  if (all.size() == 1) return context_line(sev, context_message(all[0], true), kContinuationIndent, all[0], "", at);
+  const char* name = name_of_other_unit(at.seq);
+  const std::string unit = name ? printable_string(name) : "";
+  if (all.empty())
+    return name ? context_line(sev, msg_detected_in_secondary_unit, kContinuationIndent, {}, unit.c_str(), at) : "";
+  if (all.size() == 1 && !name) return context_line(sev, context_message(all[0], true), kContinuationIndent, all[0], "", at);
   std::string text = context_line(sev, msg_detected_during, kContinuationIndent, all[0], "", at);
   const size_t half = diag.context_limit / 2;
   const bool is_cut = diag.context_limit && all.size() > diag.context_limit + 1;
@@ -207,6 +219,7 @@ std::string contexts_text(int sev, const source_position& at) {
     const diag_state::context& context = all[all.size() - 1 - i];
     text += context_line(sev, context_message(context, false), kSupplementIndent, context, "", at);
   }
+  if (name) text += context_line(sev, msg_secondary_unit_item, kSupplementIndent, {}, unit.c_str(), at);
   return text;
 }
 
