@@ -181,6 +181,21 @@ const struct {
        }
        return text + kernel("x[0] = f" + std::to_string(n) + "(a, x);\n");
      }},
+    {"calls of one function", 1000,
+     [](int n) {
+       return "__attribute__((noinline)) int g(int a, int b) { return a * b + 1; }\n" +
+              kernel(repeat(n, "a = g(a, x[$]);\n") + "x[0] = a;\n");
+     }},
+    {"layers of functions", 100,
+     [](int n) {
+       return "struct S { int v[3]; };\n" +
+              repeat(n, "static void make$(struct S* s, int x) { s->v[0] = x; s->v[1] = x * $; s->v[2] = $; }\n"
+                        "static int sum$(const struct S* s) { int r = 0; for (int i = 0; i < 3; ++i) r += s->v[i];\n"
+                        "  return r; }\n"
+                        "static int f$(int x, int y) { struct S s, t; make$(&s, x); t = s; t.v[1] = s.v[y & 1];\n"
+                        "  return sum$(&t) > $ ? t.v[0] : s.v[1]; }\n") +
+              kernel(repeat(n, "a += f$(x[$], a);\n") + "x[0] = a;\n");
+     }},
     {"structures", 200,
      [](int n) {
        return "struct S { int a, b, c[3]; };\n" +
