@@ -309,7 +309,10 @@ static il_type* type_of_named_parameter() {
 // A name has its declared type; what else designates an object is a reference to it.
 static il_type* decltype_of(operand& op, bool in_parentheses) {
   if (op.kind == ok_indefinite_function) convert_operand_value(op);
-  if (op.kind == ok_error || op.state == os_function) return op.type;
+  if (op.state == os_function && op.kind == ok_expression && !op.object) {
+    const bool is_name = op.expr->kind == enk_routine && !in_parentheses;
+    return is_name ? op.type : reference_type(op.type);
+  }
   if (op.state != os_lvalue) return op.type;
   const il_expr_node* node = op.kind == ok_expression && !in_parentheses ? op.expr : nullptr;
   const bool is_whole = node && node->start_position.seq == op.start_position.seq &&

@@ -99,8 +99,10 @@ static void make_member_operand(symbol* named, const source_range& range, bool i
   bool is_unrelated = !has_object || (own != named->parent_class && !find_base_class(own, named->parent_class));
   if (is_unrelated && (member->kind == sk_overloaded_function || member->kind == sk_function_template))
     return make_indefinite_function_operand(named, nullptr, op); // a static one may be meant
-  if (is_unrelated && opt.decltype_enabled && in_expression_of(ek_unevaluated) && member->kind == sk_field) {
-    make_pointer_to_any_object(named->parent_class, op); // sizeof(S::x)
+  const bool needs_no_object =
+      in_expression_of(ek_unevaluated) ? opt.decltype_enabled : exprs.expr_stack_top->member_refs_allowed;
+  if (is_unrelated && needs_no_object && member->kind == sk_field) {
+    make_pointer_to_any_object(named->parent_class, op); // sizeof(S::x), typeid(S::x)
     is_unrelated = false;
   }
   if (is_unrelated) {

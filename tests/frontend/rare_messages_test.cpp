@@ -609,6 +609,16 @@ TEST(RareMessages, OperatorsInOtherDialects) {
       {"", "struct A { int i, t[2]; }; A f(int i) { return {i, {1, 2}}; } int g() { return {1}; }", {"--c++11"}},
       {"1:2071w", "struct A { int i; }; A f() { return {1}; }"},
       {"1:29", "struct A { int i; }; A f() { return {1}; }", {"--microsoft"}},
+      {"4:248",
+       "namespace std { class type_info { public: virtual ~type_info(); const char *name() const; }; }\n"
+       "struct A { int i; virtual void f(); }; struct B { A a; };\n"
+       "const char *n = typeid(A::i).name();\n"
+       "const char *m = typeid(B::a).name();",
+       {"--rtti"}},
+      {"",
+       "template<class T> struct R { enum { v = 0 }; }; template<class T> struct R<T &> { enum { v = 1 }; }; int f(), (*p)();"
+       "int a[R<decltype((f))>::v && R<decltype(*p)>::v && !R<decltype(f)>::v ? 1 : -1];",
+       {"--c++11"}},
   });
   check_programs({
       {"1:855", "int f(int); int g(void) { return f[1](2); }"},
