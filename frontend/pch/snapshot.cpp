@@ -101,7 +101,10 @@ template <class A> void keep(A& a, bool& value) {
 }
 template <class A> void keep(A& a, const char*& text) { a.text(text); }
 template <class A> void keep(A& a, source_position& at) { a.bytes(&at, sizeof at); }
-template <class A> void keep(A& a, diag_state::message_control& control) { a.bytes(&control, sizeof control); }
+template <class A> void keep(A& a, diag_state::message_control& control) {
+  a.bytes(&control, sizeof control);
+  if constexpr (A::loads) control.issued = false;        // this run hasn't said it
+}
 template <class A> void keep(A& a, opencl_extension_state::row& row) { a.bytes(&row, sizeof row); }
 
 template <class A> void keep(A& a, const opencl_builtin_row*& row) {
@@ -112,11 +115,6 @@ template <class A> void keep(A& a, const opencl_builtin_row*& row) {
 }
 
 template <class A> void keep(A& a, diag_state::said& said) { a.bytes(&said, sizeof said); }
-template <class A> void keep(A& a, std::tuple<uint32_t, uint16_t, uint16_t>& said) {
-  keep(a, std::get<0>(said));
-  keep(a, std::get<1>(said));
-  keep(a, std::get<2>(said));
-}
 
 template <class A> uint32_t keep_count(A& a, size_t count) {
   if constexpr (A::loads) return a.state.count();
@@ -227,11 +225,6 @@ template <class A> void keep(A& a, class_state::waiting_copy& waiting) {
   keep(a, waiting.copy);
   keep(a, waiting.original);
   keep(a, waiting.needed_at);
-}
-template <class A> void keep(A& a, std::set<std::tuple<uint32_t, uint16_t, uint16_t>>& set) {
-  std::vector<std::tuple<uint32_t, uint16_t, uint16_t>> all(set.begin(), set.end());
-  keep(a, all);
-  set.insert(all.begin(), all.end());
 }
 template <class A> void keep(A& a, KernelInfo& info) {
   keep(a, info.reqdWorkGroupSize);
