@@ -322,6 +322,11 @@ void scan_delete_operator(operand& op, uint32_t) {
   const address_space_code space = pointee_address_space(op.type);
   bool is_ambiguous;
   symbol* chosen = usual_deallocation_function(set, space == as_private ? as_none : space, is_ambiguous);
+  // In Microsoft's dialect a class's function that only a failing `new` calls hides nothing.
+  if (!chosen && !is_ambiguous && opt.microsoft_mode && !is_global) {
+    set = allocation_functions(kind, type, true);
+    chosen = usual_deallocation_function(set, as_none, is_ambiguous);
+  }
   if (!chosen) {
     if (is_ambiguous) error_in_expr_at(msg_ambiguous_name, start, set);
     else error_in_expr_at(msg_no_visible_delete, start);

@@ -609,6 +609,8 @@ TEST(RareMessages, OperatorsInOtherDialects) {
       {"", "struct A { int i, t[2]; }; A f(int i) { return {i, {1, 2}}; } int g() { return {1}; }", {"--c++11"}},
       {"1:2071w", "struct A { int i; }; A f() { return {1}; }"},
       {"1:29", "struct A { int i; }; A f() { return {1}; }", {"--microsoft"}},
+      {"1:835", "struct A { void operator delete(void *, int); }; void f(A *a) { delete a; }"},
+      {"", "struct A { void operator delete(void *, int); }; void f(A *a) { delete a; }", {"--microsoft"}},
       {"4:248",
        "namespace std { class type_info { public: virtual ~type_info(); const char *name() const; }; }\n"
        "struct A { int i; virtual void f(); }; struct B { A a; };\n"
