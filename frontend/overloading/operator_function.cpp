@@ -5,10 +5,10 @@
 #include <vector>
 
 #include "frontend/base/settings.h"
+#include "frontend/diagnostics/message_text.h"
 #include "frontend/expressions/expression.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
-#include "frontend/il/text.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/overloading/associated_names.h"
@@ -210,15 +210,14 @@ class operator_call {
     diag_first_line(sev_error, is_missing ? msg_no_matching_operator : msg_ambiguous_operator, use_.at, name);
     if (ambiguous_member_) diag_supplement(msg_ambiguous_by_inheritance_item, ambiguous_member_);
     list_candidate_functions(candidates_);
-    text_output_control types;
-    if (is_unary()) types.text = std::string(name) + " ";
-    type_to_text(use_.left.type, types);
+    std::string types = is_unary() ? std::string(name) + " " : "";
+    types += type_to_diagnostic_string(use_.left.type);
     if (use_.right) {
-      types.text += kind_ == operator_kind_of_text("[]") ? std::string(" [ ") : std::string(" ") + name + " ";
-      type_to_text(use_.right->type, types);
-      if (kind_ == operator_kind_of_text("[]")) types.text += " ]";
+      types += kind_ == operator_kind_of_text("[]") ? std::string(" [ ") : std::string(" ") + name + " ";
+      types += type_to_diagnostic_string(use_.right->type);
+      if (kind_ == operator_kind_of_text("[]")) types += " ]";
     }
-    diag_supplement(msg_operand_types_are, types.text.c_str());
+    diag_supplement(msg_operand_types_are, types.c_str());
     end_diagnostic();
   }
 
