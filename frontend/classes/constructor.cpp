@@ -193,13 +193,21 @@ class constructor_initializer {
 
   void scan_initializer() {
     join_base_name();
-    if (lex.curr_token != tok_identifier) return error_here_and_flush_tokens(msg_missing_base_class_or_member_name);
     locator name = lex.curr_token_locator;
     const il_type* named_type = nullptr;
-    part* p = find_part(name, named_type);
+    part* p = nullptr;
+    if (lex.curr_token == tok_identifier) {
+      p = find_part(name, named_type);
+    } else if (lex.curr_token == tok_lparen && in_cfront_mode() && (p = only_base())) {    // D() : (1) { }
+      name = null_locator;
+      name.position = lex.curr_token_position;
+      diag_here(diag.anachronism_severity, msg_base_class_init_anachronism, p->type);
+    } else {
+      return error_here_and_flush_tokens(msg_missing_base_class_or_member_name);
+    }
     const bool may_be_base = class_type_->symbol->class_supplement->has_unknown_base;
     if (!p && !name.is_error && !may_be_base) report_no_part(name, named_type);
-    get_token();
+    match_token(tok_identifier);
     if (lex.curr_token != tok_lparen) return error_here_and_flush_tokens(msg_exp_lparen);
     if (p && p->is_written) {
       if (p->kind == ci_field) error_at(msg_member_already_initialized, name.position, p->field->symbol);
@@ -215,6 +223,13 @@ class constructor_initializer {
     if (constructed_class(p->type)) construct(*p);
     else if (is_error_type(p->type)) scan_dropped_arguments();
     else p->init = scan_value(p->type, named(*p));
+  }
+
+  part* only_base() {
+    part* only = nullptr;
+    for (part& p : parts_)
+      if (p.kind != ci_field && p.base->is_direct && std::exchange(only, &p)) return nullptr;
+    return only;
   }
 
   static part* whole_around(part* p) {

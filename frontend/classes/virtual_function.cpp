@@ -179,7 +179,8 @@ class override_finder {
     if (!throws_nothing && !exception_specs_compatible(other->type, routine_->type)) {
       bool is_implicit = routine_->is_compiler_generated;
       diag_at(is_implicit ? strict_or(sev_warning) : int(opt.microsoft_mode ? sev_warning : sev_soft_error),
-              is_implicit ? msg_looser_implicit_exception_spec : msg_looser_exception_spec,
+              is_implicit ? msg_implicit_exception_specification_looser
+                          : msg_exception_specification_looser_than_overridden,
               at_, function_, other->symbol);
     }
     if (routine_->is_deleted != other->is_deleted)

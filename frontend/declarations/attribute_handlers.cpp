@@ -134,6 +134,8 @@ void set_alignment(attribute_use& use) {
         return warning_at(msg_extended_modifier_ignored_on_enum, use.attribute->position);
       if (is_declspec && !use.in_tag() && bytes < type_alignment(use.type))
         return warning_at(msg_declspec_align_reduction_ignored, use.attribute->position);
+      if (is_declspec && use.type->has_explicit_alignment)
+        warning_at(msg_multiple_declspec_align, use.attribute->position);
       use.type->alignment = bytes;
       use.type->has_explicit_alignment = true;
       break;

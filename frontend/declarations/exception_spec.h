@@ -7,11 +7,6 @@
 
 namespace fe {
 
-// Rows of messages.def under shorter names.
-inline constexpr message_id msg_incompatible_exception_spec = message_id(539), msg_omitted_exception_spec = message_id(544),
-                            msg_exception_spec_not_allowed = message_id(555), msg_looser_exception_spec = message_id(769),
-                            msg_looser_implicit_exception_spec = message_id(771);
-
 // At "throw", behind a function's parameters. Null: it may throw anything. `is_allowed` false: a message.
 il_exception_spec* scan_exception_spec(bool is_allowed);
 

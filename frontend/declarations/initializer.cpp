@@ -182,9 +182,15 @@ void check_for_missing_initializer(const source_position& at, il_type* type) {
 }
 
 void check_for_missing_initializer(symbol* s, il_type* type) {
-  if (!is_cplusplus() || s->variable->init_kind != initk_none || is_error_type(type)) return;
+  if (s->variable->init_kind != initk_none || is_error_type(type)) return;
   const il_type* object = skip_typerefs(innermost_array_element_type(type));
   const bool is_class = is_class_kind(object->kind), is_const = type_qualifiers(type, false) & tq_const;
+  if (!is_cplusplus()) {               // static ones begin with zeros
+    const bool has_value = s->variable->storage_class != sc_auto && s->variable->storage_class != sc_register;
+    if (is_class && !has_value && has_lasting_member(object))
+      warning_at(msg_var_with_uninitialized_field, s->position, s);
+    return;
+  }
   if (lacks_constructor(type) && object->class_supplement->is_lambda_closure)
     return error_at(msg_no_default_constructor, s->position, object);
   if (is_reference_type(type)) return error_at(msg_missing_initializer_on_reference, s->position, s);

@@ -187,6 +187,7 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
   symbol* others = found;
   if (is_cplusplus() && (found->kind == sk_overloaded_function || is_builtin(found))) {
     found = function_with_params(others, state.declared_type);
+    if (!found && is_builtin(others)) warning_at(msg_decl_overloads_builtin, name.position, others);
     if (!found) return {nullptr, false, others};
     if (name.is_qualified && found->is_synthesized_projection) found = underlying_symbol(found);   // of an inline namespace
     if (found->kind == sk_namespace_projection) return stand_beside(found, state, name);

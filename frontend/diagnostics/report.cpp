@@ -118,7 +118,7 @@ std::string place_text(const source_position& at) {
 std::string header_text(int sev, message_id m, const source_position& at) {
   std::string text = at ? place_text(at) + ": " : "";
   text += severity_word(sev, !at);
-  if (opt.display_error_number && m) text += " #" + std::to_string(m) + (sev < sev_error ? "-D" : "");
+  if (opt.display_error_number && m) text += " #" + std::to_string(m) + (sev < sev_error ? message_text(msg_discretionary_suffix) : "");
   return text + ": ";
 }
 

@@ -18,6 +18,7 @@
 #include "frontend/operands/conversion_test.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/templates/pack.h"
+#include "frontend/templates/template_declaration.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -386,7 +387,9 @@ bool cast_by_constructor(operand& op, il_type* type, const user_conversion_info&
 
 void scan_functional_cast(operand& op, uint32_t) {
   const source_position start = lex.curr_token_position;
+  const bool is_elaborated = lex.curr_token == tok_enum || begins_class(lex.curr_token);
   il_type* type = specifier_only_type();
+  if (is_elaborated && own_qualifiers(type)) error_at(msg_bad_use_of_type_qualifier, start);       // struct S const(3)
   if (lex.curr_token != tok_lparen) {
     error_here_and_flush_tokens(msg_exp_lparen);
     return init_error_operand(op);
@@ -418,6 +421,16 @@ void scan_functional_cast(operand& op, uint32_t) {
     build_cast(op, type, start);
   }
   set_operand_positions(op, start, end, &start);
+}
+
+// struct S(3), as old compilers take it.
+void scan_elaborated_cast(operand& op, uint32_t flags) {
+  constexpr uint32_t kFirstThatRefuses = 30400;
+  if (!opt.microsoft_mode && !(opt.gnu_cplusplus_mode && opt.gnu_version < kFirstThatRefuses)) {
+    error_here_and_flush_tokens(msg_exp_primary_expr);
+    return init_error_operand(op);
+  }
+  scan_functional_cast(op, flags);
 }
 
 } // namespace fe

@@ -77,8 +77,24 @@ void check_class_declarations(const il_type* one, const il_type* other) {
                                         msg_member_template_kind_differs_in_unit);
 }
 
+// What one unit says of the function, the other one has to say, too: it counts on it.
+static void check_noreturn(const il_routine* one, const il_routine* other) {
+  constexpr uint8_t kInBrackets = 1;   // [[noreturn]]
+  const auto find = [](const il_attribute* a) {
+    while (a && (a->family != kInBrackets || strcmp(a->name, "noreturn"))) a = a->next;
+    return a;
+  };
+  const il_attribute* said = find(one->attributes);
+  if (!said || find(other->attributes)) return;
+  diag_first_line(sev_error, msg_attribute_missing_in_other_unit, said->position, said->name);
+  diag_supplement(msg_other_decl_position, other->decl_position);
+  end_diagnostic();
+}
+
 // Each unit may give a function default arguments of its own, unless it has the function's body, too.
 void check_declarations(const il_routine* one, const il_routine* other) {
+  check_noreturn(one, other);
+  check_noreturn(other, one);
   const bool has_same_body = (one->is_inline && other->is_inline) || one->is_template_instance;
   if (!is_cplusplus() || !(has_same_body || one->is_class_member)) return;
   const il_param_type *p = skip_typerefs(one->type)->routine_supplement->param_types,

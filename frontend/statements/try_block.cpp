@@ -200,6 +200,7 @@ void try_block_statement() {
   warn_if_unreachable(msg_code_is_unreachable, error_position);
   if (!opt.exceptions) error_here(msg_no_exception_support);
   else if (opt.embedded_cplusplus) soft_error_here(msg_exceptions_in_embedded_cplusplus);
+  if (in_statement_expression()) error_here(msg_bad_statement_in_statement_expr);
   il_statement* s = open_construct(ssk_try_block, stmk_try_block);
   s->try_supplement->is_function_try_block = std::exchange(statements.begins_function_try_block, false);
   reachability at_start = curr_construct().at_start;

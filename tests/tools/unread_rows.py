@@ -14,6 +14,8 @@ TABLES = [
     ("common/options.def", r"^VTC_OPTION\((\w+)", r"(?:\b(?:v|values)\.|\bOption(?:Values)?::)"),
     ("common/llvm_compile_options.h", r"^  [^/\n(]*?\b(\w+)(?: = [^;\n]*)?;", r"(?:\.|->)"),
     ("frontend/base/settings.h", r"^  [^/\n(]*?\b(\w+)(?: = [^;\n]*)?;", r"(?:\b(?:opt|settings)\.|&settings::)"),
+    ("frontend/diagnostics/messages.def", r"^FE_MESSAGE\(\d+, *(\w+?)(?:_needs_cplusplus)?, +\w+, +\"[^\"]",
+     r"\b(?:msg_|NEEDS_CPLUSPLUS\()"),                   # a message that nobody reports is an FE_UNHEARD row
     ("sc/core/switches.def", r"^SC_SWITCH\( *\d+, (\w+)", r"\bSwitch::"),
     ("sc/core/opcodes.def", r"^SC_OPCODE\( *\d+, (\w+),.*?\), +\d+, +\d+, none,", r"\b"),   # no hardware has these
 ]
