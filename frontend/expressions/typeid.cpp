@@ -66,7 +66,8 @@ void scan_typeid_operator(operand& op, uint32_t) {
   read_for_value value;
   const source_position start = lex.curr_token_position;
   if (opt.embedded_cplusplus) soft_error_at(msg_rtti_in_embedded_cplusplus, start);
-  const bool is_refused = in_constant_context();
+  const bool is_argument = opt.microsoft_mode && in_expression_of(ek_template_argument);   // of a type, it's an address
+  bool is_refused = in_constant_context() && !is_argument;
   if (is_refused) error_in_expr_at(msg_bad_constant_operator, start);
   il_type* type_info = type_of_type_info();
   if (!type_info) error_in_expr_at(msg_typeinfo_not_included, start);
@@ -98,6 +99,7 @@ void scan_typeid_operator(operand& op, uint32_t) {
         error_on_operand(msg_member_without_object, value), type = error_type();
       if (value.kind != ok_error && value.state == os_lvalue && is_polymorphic) object = make_node_from_operand(value);
     }
+    if (object && is_argument) error_in_expr_at(msg_bad_constant_operator, start), is_refused = true;
     if (is_reference_type(type)) type = skip_typerefs(type)->pointed_type;
     type = skip_typerefs(type);
     if (is_class_type(type) && is_incomplete_type(type)) {

@@ -107,7 +107,8 @@ bool converts_as_argument(const operand& op, il_type* type) {
 
 // A value for a parameter of this type.
 il_constant* scan_constant_argument(il_type* type) {
-  full_expr_context context(ek_constant);
+  const bool is_address = lex.curr_token == tok_amp;                 // &s.i is judged as a whole
+  full_expr_context context(is_address ? ek_constant : ek_template_argument);
   operand op;
   scan_assignment_expr(op);
   // Which of several functions is meant, the type will tell.

@@ -621,6 +621,13 @@ TEST(RareMessages, OperatorsInOtherDialects) {
       {"1:2071w", "struct A { int i; }; A f() { return {1}; }"},
       {"1:29", "struct A { int i; }; A f() { return {1}; }", {"--microsoft"}},
       {"1:835", "struct A { void operator delete(void *, int); }; void f(A *a) { delete a; }"},
+      {"2:532 3:532 4:532 5:532",
+       "struct S { int i; } s, *p; int S::*m, a[2]; template<int> struct A { };\nA<s.i> b;\nA<p->i> c;\nA<a[1]> d;\nA<*a> e;"},
+      {"",
+       "namespace std { class type_info { public: virtual ~type_info(); const char *name() const; }; }\n"
+       "template<const std::type_info &t> struct A { const char *f() { return t.name(); } }; A<typeid(int)> a; "
+       "const char *n = a.f();",
+       {"--microsoft", "--rtti"}},
       {"", "struct A { void operator delete(void *, int); }; void f(A *a) { delete a; }", {"--microsoft"}},
       {"4:248",
        "namespace std { class type_info { public: virtual ~type_info(); const char *name() const; }; }\n"
