@@ -487,7 +487,9 @@ void scan_field_selection_operator(operand& op, uint32_t) {
   operator_use use{lex.curr_token, lex.curr_token_position, op, nullptr};
   source_position start = op.start_position;
   bool through_pointer = use.op == tok_arrow;
-  refuse_runtime_operator(use);
+  // A<s.i> is refused, but not A<s.enumerator>.
+  const bool is_argument = !through_pointer && in_expression_of(ek_template_argument);
+  if (!is_argument) refuse_runtime_operator(use);
   if (through_pointer && op.kind != ok_error && (is_pointer_type(op.type) || is_array_type(op.type)) &&
       is_vector_type(skip_typerefs_base_type(op.type))) {
     convert_operand_value(op);
@@ -498,6 +500,8 @@ void scan_field_selection_operator(operand& op, uint32_t) {
   if (through_pointer) build_operator(use);              // whose members the name is looked up in
   else convert_operand_value(op, vcf_keep_lvalue);
   select_member(op, through_pointer, nullptr);
+  const bool is_field = op.kind == ok_expression && op.expr->kind == enk_operation && op.expr->op == eok_dot_field;
+  if (is_argument && is_field) refuse_runtime_operator(use);
   if (op.kind == ok_expression) mark_not_ice(op);
 }
 

@@ -623,6 +623,7 @@ TEST(RareMessages, OperatorsInOtherDialects) {
       {"1:835", "struct A { void operator delete(void *, int); }; void f(A *a) { delete a; }"},
       {"2:532 3:532 4:532 5:532",
        "struct S { int i; } s, *p; int S::*m, a[2]; template<int> struct A { };\nA<s.i> b;\nA<p->i> c;\nA<a[1]> d;\nA<*a> e;"},
+      {"", "struct S { enum { e = 1 }; static const int k = 2; } s; template<int> struct A { }; A<s.e> a; A<s.k> b;"},
       {"",
        "namespace std { class type_info { public: virtual ~type_info(); const char *name() const; }; }\n"
        "template<const std::type_info &t> struct A { const char *f() { return t.name(); } }; A<typeid(int)> a; "
