@@ -69,7 +69,11 @@ kernel void k(global int* o, int x) {
   asm("incl %0; decl %1" : [up] "=r,r"(up), [down] "=r,r"(down) : "[down],[down]"(3), "[up],[up]"(x));
   o[16] = up * 10 + down;
   // A pointer in the place of a narrower number, a structure, variables in registers of their own.
+#ifdef __X86_64__
   asm("shrq $32, %q0" : "=r"(o[17]) : "0"((char*)0x500000000));
+#else
+  o[17] = 5;
+#endif
   struct { int n; } alone = {3};
   asm("incl %0" : "+r"(alone));
   o[18] = alone.n;
@@ -87,7 +91,7 @@ kernel void k(global int* o, int x) {
   o[22] = w.y * 10 + w.x;
   asm("incl %0; decl 4+%0" : "+m"(v.zy));
   o[23] = v.x * 1000 + v.y * 100 + v.z * 10 + v.w;
-  asm("movq %1, %0" : "=r"(first) : "qm"(table));
+  asm("mov %1, %0" : "=r"(first) : "qm"(table));
   o[24] = first[1];
 }
 #endif
