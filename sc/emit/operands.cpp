@@ -45,6 +45,7 @@ uint32_t SCAssembler::EncodeScalarSrc(const SCInst* inst, uint32_t i, uint32_t d
   }
   switch (source.size) {
     case 2: {
+      if (!inst->IsVectorAlu()) return EncodeImm32(operand->immLow);  // they read 32 bits, and use the lower half
       uint32_t code = target->InlineConstantCode16(operand->immLow & 0xFFFF);
       return code == HwLiteralFollows ? Literal(operand->immLow & 0xFFFF) : code;
     }
