@@ -703,7 +703,8 @@ typedef struct CompilerHandle {
  *                  vectors in place of its members, which tell its size and alignment
  *
  * The space is that of a pointer: 1 local, 2 constant, 3 global, 4 region. Qualifiers are 1 and 2 for images that
- * are read and written, 4, 8 and 16 for pointers that are const, restrict and volatile. vec_type_hint isn't told.
+ * are read and written, 4, 8 and 16 for pointers that are const, restrict and volatile. A program from source doesn't
+ * tell vec_type_hint; in one from SPIR that has it, the address of its text lies behind the last row.
  *
  * Before it runs a kernel, the host stores the address of its VtcHost in the program's variable ___zor_host.
  * A program that asks nothing doesn't have it. Every function answers for the work-item that calls it, so one
