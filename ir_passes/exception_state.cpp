@@ -82,13 +82,20 @@ class ExceptionState {
     return state;
   }
 
-  static bool isCall(const Use& use) {
+  // The tables of what an exception destroys (frontend/lowering/exceptions.cpp), and parts of them.
+  static bool isInTables(const User* user) {
+    if (const auto* table = dyn_cast<GlobalVariable>(user)) return table->getName().startswith("__lowerTemp_");
+    return isa<Constant>(user) && !isa<GlobalValue>(user) && all_of(user->users(), isInTables);
+  }
+
+  // The library reads these tables while there is an exception, so there is a state.
+  static bool isFromWithin(const Use& use) {
     const auto* call = dyn_cast<CallInst>(use.getUser());
-    return call && call->isCallee(&use);
+    return call ? call->isCallee(&use) : isInTables(use.getUser());
   }
 
   static bool mayBeFirst(const Function& function) {
-    return !isOpenCLKernel(function) && !(function.hasLocalLinkage() && all_of(function.uses(), isCall));
+    return !isOpenCLKernel(function) && !(function.hasLocalLinkage() && all_of(function.uses(), isFromWithin));
   }
 
   void callWithState(IRBuilder<>& builder, StringRef function, Value* state) {
@@ -110,7 +117,7 @@ class ExceptionState {
     entry->removeFnAttr(Attribute::AlwaysInline);
     entry->setComdat(function.getComdat());
     entry->takeName(&function);
-    function.replaceUsesWithIf(entry, [](Use& use) { return !isCall(use); });
+    function.replaceUsesWithIf(entry, [](Use& use) { return !isFromWithin(use); });
     function.setName(entry->getName() + ".body");
     function.setComdat(nullptr);
     function.setLinkage(GlobalValue::InternalLinkage);

@@ -13,6 +13,8 @@
 
 #include "host/type_info.h"
 
+#define CALLED __attribute__((noinline))   // by each function with objects or handlers: copies would outweigh these
+
 typedef unsigned char u8;
 typedef unsigned short u16;
 typedef __SIZE_TYPE__ size_t;
@@ -171,7 +173,7 @@ static int isOver(const State* state, const void* thread) {
 }
 
 // Null: a thread is in none of the functions that have one. LLVM calls it once for each function, if it sees no body.
-__attribute__((noinline)) State* __zor_exception_state(void) {
+CALLED State* __zor_exception_state(void) {
   if (workItems) {
     State* state = find(&workItems, ___zor_host->workItem());
     if (state) return state;
@@ -182,7 +184,7 @@ __attribute__((noinline)) State* __zor_exception_state(void) {
   return state && isOver(state, thread) ? 0 : state;
 }
 
-void __zor_enter_thread(State* state) {
+CALLED void __zor_enter_thread(State* state) {
   const void* thread = __zor_thread();
   Place *place = placeOf(thread), *const row = rowOf(thread);
   begin(state, thread, 0);
@@ -192,7 +194,7 @@ void __zor_enter_thread(State* state) {
   else add(&__zor_threads, state);
 }
 
-void __zor_leave_thread(State* state) {
+CALLED void __zor_leave_thread(State* state) {
   Place* place = placeOf(state->owner);
   if (place) __sync_lock_release(&place->thread);
   else take(&__zor_threads, state);
@@ -370,15 +372,15 @@ static void* make(const TypeInfo* type, size_t size, int flags, const u8* levels
   return exception->object;
 }
 
-void* __throw_setup(const void* type, size_t size, int flags) { return make(type, size, flags, 0, 0); }
-void* __throw_setup_ptr(const void* type, size_t size, const u8* levels) { return make(type, size, 0, levels, 0); }
-void* __throw_setup_dtor(const void* type, size_t size, int flags, void (*destroy)(void*, int)) {
+CALLED void* __throw_setup(const void* type, size_t size, int flags) { return make(type, size, flags, 0, 0); }
+CALLED void* __throw_setup_ptr(const void* type, size_t size, const u8* levels) { return make(type, size, 0, levels, 0); }
+CALLED void* __throw_setup_dtor(const void* type, size_t size, int flags, void (*destroy)(void*, int)) {
   return make(type, size, flags, 0, destroy);
 }
 
-void __exception_started(void) { throwersState()->last->isComplete = 1; }
+CALLED void __exception_started(void) { throwersState()->last->isComplete = 1; }
 
-_Noreturn void __throw(void) {
+CALLED _Noreturn void __throw(void) {
   State* state = throwersState();
   // The constructors of those below have been left by this one.
   while (state->last->below && !state->last->below->isComplete) state->last->below = state->last->below->below;
@@ -391,7 +393,7 @@ static Exception* handled(State* state) {
   return exception;
 }
 
-_Noreturn void __rethrow(void) {
+CALLED _Noreturn void __rethrow(void) {
   State* state = throwersState();
   Exception* exception = handled(state);
   if (!exception) end(state, "There is no exception to be thrown again.", 0);
@@ -406,12 +408,12 @@ static Exception* inFlight(State* state) {
   return exception;
 }
 
-_Noreturn void __internal_rethrow(void) {
+CALLED _Noreturn void __internal_rethrow(void) {
   State* state = __zor_exception_state();
   unwind(state, inFlight(state));
 }
 
-void __exception_caught(void) {
+CALLED void __exception_caught(void) {
   State* state = __zor_exception_state();
   Exception* exception = inFlight(state);
   exception->isInFlight = 0;
@@ -419,7 +421,7 @@ void __exception_caught(void) {
 }
 
 // The end of a handler.
-void __destroy_exception_object(void) {
+CALLED void __destroy_exception_object(void) {
   State* state = __zor_exception_state();
   Exception* exception = handled(state);
   if (--exception->handlers || exception->isInFlight) return;
