@@ -334,7 +334,7 @@ void opencl(option_id, bool, const char* text) {
   for (uint32_t level = 0; level < std::size(opencl_levels); ++level)
     if (strcmp(text, opencl_levels[level].text) == 0) {
       opt.opencl_level = level;
-      if (!level) target.long_type = target.pointer;
+      target.long_type = level ? size_and_alignment{8, 8} : target.pointer;
       return set_cplusplus_mode_opencl_defaults();
     }
   reject_value(command_line.last_argument);

@@ -16,11 +16,13 @@
 namespace fe {
 namespace {
 
-// The type that the text begins with; moves behind it and what separates it from the next one.
+// The type that the text begins with; moves behind it and what separates it from the next one. "long" has 64 bits on
+// every target, "clong" as many as C's long.
 il_type* read_type(const char*& text) {
   const struct { const char* name; integer_kind kind; } kIntegers[] = {
       {"char", ik_char},         {"uchar", ik_unsigned_char}, {"short", ik_short}, {"ushort", ik_unsigned_short},
-      {"int", ik_int},           {"uint", ik_unsigned_int},   {"long", ik_long},   {"ulong", ik_unsigned_long},
+      {"int", ik_int},           {"uint", ik_unsigned_int},   {"clong", ik_long},  {"culong", ik_unsigned_long},
+      {"long", target.int_kind_of_bits[3][0]}, {"ulong", target.int_kind_of_bits[3][1]},
       {"longlong", ik_long_long}, {"ulonglong", ik_unsigned_long_long}, {"size", target.size_t_int_kind}};
   static const struct { const char* name; float_kind kind; } kFloats[] = {
       {"float", fk_float}, {"double", fk_double}, {"ldouble", fk_long_double}};
@@ -111,7 +113,7 @@ void declare_gnu_builtins() {
   switch_to_file_scope_il_region(saved);
   declare("__builtin_expect", "int(int, int)", 162);
   if (opt.x86_simd_level == 7 || opt.x86_simd_level == 9) declare("__builtin_popcount", "int(uint)", 332);
-  declare("__builtin_popcountl", "int(ulong)", 333);
+  declare("__builtin_popcountl", "int(culong)", 333);
   declare("__builtin_popcountll", "int(ulonglong)", 334);
   enter_opencl_builtin_ellipsis("__builtin_prefetch", routine_type_from("void(const void*)"), bfk_prefetch);
   declare_x86_vector_builtins();
@@ -121,11 +123,11 @@ void declare_gnu_builtins() {
 
 // Those that are declared when a program names them, behind "__builtin_".
 static constexpr struct { const char *name, *type; uint16_t kind; } kGnuRows[] = {
-    {"abs", "int(int)", bfk_gnu}, {"clz", "int(uint)", 93}, {"clzl", "int(ulong)", 94}, {"clzll", "int(ulonglong)", 95},
-    {"ctz", "int(uint)", 133}, {"ctzl", "int(ulong)", 134}, {"ctzll", "int(ulonglong)", 135}, {"ffs", "int(int)", 175},
-    {"ffsl", "int(long)", 176}, {"ffsll", "int(longlong)", 177}, {"parity", "int(uint)", 329},
-    {"parityl", "int(ulong)", 330}, {"parityll", "int(ulonglong)", 331}, {"popcount", "int(uint)", 332},
-    {"popcountl", "int(ulong)", 333}, {"popcountll", "int(ulonglong)", 334}, {"pow", "double(double, double)", 335},
+    {"abs", "int(int)", bfk_gnu}, {"clz", "int(uint)", 93}, {"clzl", "int(culong)", 94}, {"clzll", "int(ulonglong)", 95},
+    {"ctz", "int(uint)", 133}, {"ctzl", "int(culong)", 134}, {"ctzll", "int(ulonglong)", 135}, {"ffs", "int(int)", 175},
+    {"ffsl", "int(clong)", 176}, {"ffsll", "int(longlong)", 177}, {"parity", "int(uint)", 329},
+    {"parityl", "int(culong)", 330}, {"parityll", "int(ulonglong)", 331}, {"popcount", "int(uint)", 332},
+    {"popcountl", "int(culong)", 333}, {"popcountll", "int(ulonglong)", 334}, {"pow", "double(double, double)", 335},
     {"powf", "float(float, float)", 339}, {"powl", "ldouble(ldouble, ldouble)", 343}, {"huge_val", "double()", bfk_gnu},
     {"huge_valf", "float()", bfk_gnu}, {"huge_vall", "ldouble()", bfk_gnu}, {"inf", "double()", bfk_gnu},
     {"inff", "float()", bfk_gnu}, {"infl", "ldouble()", bfk_gnu}, {"nan", "double(...)", bfk_gnu_text},

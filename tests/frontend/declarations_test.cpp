@@ -329,8 +329,9 @@ TEST(Statements, Nesting) {
   EXPECT_EQ(compile(types + "void g(a250 x); void g(b250 x);").messages, "1:145");
 }
 
-TEST(Declarations, GuardedBlocksOfC) {
-  check({{R"(int f(int i) { __try { if (i) __leave; i = 2; } __finally { i++; } return i; }
+TEST(Declarations, MicrosoftsC) {
+  check({{"void *f(int n) { return n ? alloca(n) : _alloca(1); }", "", {"--opencl=0", "--microsoft"}},
+         {R"(int f(int i) { __try { if (i) __leave; i = 2; } __finally { i++; } return i; }
              int g(int i) { __try { i = 1; } __except (i) { i = 3; } return i; }
              int h(int i) { for (;;) {
                __try { break; } __finally { i++; } } return i; }

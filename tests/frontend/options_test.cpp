@@ -276,6 +276,7 @@ const effect_row kEffects[] = {
   {"--march=x86-64 --opencl=0", [] { return target.long_type.size == 8; }},
   {"--opencl=0 --march=x86-64", [] { return target.long_type.size == 8; }},
   {"--opencl=0", [] { return opt.opencl_level == 0 && target.long_type.size == 4; }},
+  {"--opencl=0 --opencl=1.2", [] { return target.long_type.size == 8; }},
   {"--opencl 2.0", [] { return opt.opencl_level == 4; }},
   {"--ope=1.1", [] { return opt.opencl_level == 2; }},
   {"-Pw", [] { return opt.preprocessing_only && diag.min_reported_severity == sev_soft_error; }},

@@ -2,6 +2,7 @@
 // RUN: %run -o -Wf,--msse4.2 %s i32[20]:0 f32x4:1,2,3,4 i32:7 | FileCheck %s
 // RUN: %ir --march=x86-64 --mavx -Dcl_khr_fp64 -DAVX %s | FileCheck --check-prefix=AVX %s
 // RUN: (! %ir --march=x86-64 --msse5 --no_wrap_diagnostics -DMISSING %s 2>&1) | FileCheck --check-prefix=ERROR %s
+// RUN: %ir --opencl=0 --march=x86 --msse2 -DNARROW %s | FileCheck --check-prefix=NARROW %s
 // CHECK: i32[]:3,32,-1,-1,0,0,1,6,3,8,3,4,1,2,3,5,10,7,32767,7
 // ERROR: "__builtin_ia32_comeqss" isn't available on this device
 #if defined __SSE4_2__ && !defined MISSING
@@ -35,6 +36,11 @@ kernel void k(global int* out, float4 v, int n) {
 double4 alternate(double4 a) { return __builtin_ia32_addsubpd256(a, a); }
 float8 insert(float8 a, float4 b) { return __builtin_ia32_vinsertf128_ps256(a, b, 1); }
 int test(long4 a, long4 b) { return __builtin_ia32_ptestz256(a, b) + __builtin_ia32_ptestnzc256(a, b); }
+#endif
+#ifdef NARROW                          // C's long has 32 bits there, that of the functions 64
+// NARROW: add <2 x i64>
+typedef long long pair __attribute__((vector_size(16)));
+pair sum(pair a, pair b) { return __builtin_ia32_paddq128(a, b); }
 #endif
 #ifdef MISSING
 float4 sum(float4 a, float4 b) { return __builtin_ia32_comeqss(a, b); }
