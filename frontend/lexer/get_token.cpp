@@ -109,10 +109,14 @@ void read_string(const pp_token& first, source_position& end) {
   literal.finish(lex.curr_token_constant);
 }
 
-void reject(const pp_token& t) {
-  bool quote = *t.start == '"' || *t.start == '\'' || t.end - t.start == 2;
-  error_at(quote ? msg_missing_closing_quote : msg_bad_token, position_of(t));
-  if (quote && !t.from_macro) scan.cursor = scan.line_end;             // the rest would only confuse
+// Gives the token's kind: what a quote opens counts as a literal, and the rest would only confuse.
+token_kind reject(const pp_token& t) {
+  const message_id problem = problem_of(t);
+  error_at(problem, position_of(t));
+  if (problem != msg_missing_closing_quote) return tok_error;
+  scan.cursor = t.from_macro ? t.end + strlen(t.end) : scan.line_end;
+  set_error_constant(&lex.curr_token_constant);
+  return t.end[-1] == '"' ? tok_string_literal : tok_char_constant;
 }
 
 void read_token_from_source() {
@@ -167,7 +171,7 @@ void read_token_from_source() {
       t.kind = tok_error;
       break;
     case tok_error:
-      if (!lex.pp_token_mode) reject(t);
+      if (!lex.pp_token_mode) t.kind = reject(t);
       break;
     default: break;
   }
@@ -260,7 +264,8 @@ static bool is_last_on_line() {
 // Where the partner is missing, a statement's end is: a brace, or a ";" that ends its line. (for (;;) has others.)
 void flush_until_matching_token() {
   token_kind open = lex.curr_token, close = partner_of(open);
-  uint32_t last_line = lex.curr_token_position.seq + (open == tok_lbrace ? 20 : 2);
+  const uint32_t lines = open == tok_lbrace ? 20 : open == tok_lbracket && opt.microsoft_mode ? 10 : 2;
+  const uint32_t last_line = lex.curr_token_position.seq + lines;
   int nesting = 0, braces = open == tok_lbrace;
   bool is_table = open == tok_lbrace;                          // values only: as long as it likes
   do {

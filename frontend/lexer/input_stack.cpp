@@ -1,5 +1,6 @@
 #include "frontend/lexer/input_stack.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "frontend/base/job.h"
@@ -102,7 +103,23 @@ struct found_file {
   bool is_suppressed = false;
 };
 
-// Tries `name` and, when it has no suffix of its own, the name with each suffix of opt.incl_suffixes.
+// Of opt.incl_suffixes: "h: hpp" are two, and in "::stdh:" the first is none.
+std::vector<std::string> include_suffixes() {
+  std::vector<std::string> suffixes;
+  const char* p = opt.incl_suffixes;
+  if (*p == ':') ++p;
+  for (;; ++p) {
+    const size_t length = strcspn(p, ":");
+    std::string suffix(p, length);
+    suffix.erase(0, suffix.find_first_not_of(' '));
+    suffix.erase(suffix.find_last_not_of(' ') + 1);
+    if (std::find(suffixes.begin(), suffixes.end(), suffix) == suffixes.end()) suffixes.push_back(suffix);
+    p += length;
+    if (!*p) return suffixes;
+  }
+}
+
+// Tries `name` or, when it has no suffix of its own, the name with each suffix of opt.incl_suffixes.
 bool try_name(const std::string& name, found_file& found) {
   auto try_one = [&](const std::string& candidate) {
     const auto history = input_stack.histories.find(candidate);
@@ -119,13 +136,9 @@ bool try_name(const std::string& name, found_file& found) {
     found.name = candidate;
     return found.text != nullptr;
   };
-  if (try_one(name)) return true;
-  if (*file_name_suffix(name.c_str())) return false;
-  for (const char* p = opt.incl_suffixes; *p;) {
-    size_t length = strcspn(p, ":");
-    if (length && try_one(name + "." + std::string(p, length))) return true;
-    p += length + (p[length] == ':');
-  }
+  if (*file_name_suffix(name.c_str())) return try_one(name);
+  for (const std::string& suffix : include_suffixes())
+    if (try_one(suffix.empty() ? name : name + "." + suffix)) return true;
   return false;
 }
 

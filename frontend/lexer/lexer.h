@@ -106,6 +106,8 @@ inline void unread_pp_token(const pp_token& t) { scan.unread = t; scan.has_unrea
 source_position position_of(const char* p);              // of a place in the current line
 source_position position_of(const pp_token& t);
 std::string spelling(const pp_token& t);
+message_id problem_of(const pp_token& t);                // of a tok_error
+void remark_bad_token(const pp_token& t);                // macros may hold one: it matters where the text is used
 inline bool is_va_args(const pp_token& t) { return t.header && t.header == scan.va_args; }
 inline bool is_identifier_char(char c) { return scan.is_identifier_char[uint8_t(c)]; }
 inline bool starts_universal_character(const char* p) {

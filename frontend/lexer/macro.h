@@ -3,6 +3,7 @@
 //     #define f(x, y)  x + g(y ## 1, #x)
 //     expanded x | "+ g(" | argument y | ## | "1" | "," | stringized x | ")"
 #pragma once
+#include "frontend/base/settings.h"
 #include "frontend/lexer/lexer.h"
 
 namespace fe {
@@ -53,6 +54,9 @@ struct macro_def {
   replacement_item* items;
   uint32_t active;                     // expansions being read: while there are any it isn't expanded
 };
+
+// Microsoft's compilers expand __VA_ARGS__ beside ##, too, and drop a comma in front of an empty one without any ##.
+inline bool expands_variadic_arguments() { return opt.microsoft_mode && opt.microsoft_version >= 1400; }
 
 struct macro_state {                   // of a translation unit
   uint32_t counter = 0;                // __COUNTER__

@@ -81,8 +81,9 @@ struct item_list {
     text.append(bytes, count);
     items.back().length += uint32_t(count);
   }
-  void paste() {                       // its operands aren't expanded
-    if (items.back().kind == rk_expanded_argument) items.back().kind = rk_raw_argument;
+  void paste(uint32_t rest) {          // its operands aren't expanded, but for Microsoft's last argument
+    replacement_item& left = items.back();
+    if (left.kind == rk_expanded_argument && left.param != rest) left.kind = rk_raw_argument;
     add(rk_paste);
   }
   bool ends_in_paste() const { return !items.empty() && items.back().kind == rk_paste; }
@@ -124,38 +125,48 @@ void add_old_style_literal(const std::vector<macro_param>& params, item_list& li
 
 void read_replacement(const macro_def& def, std::vector<macro_param>& params, item_list& list, pp_token& t) {
   static constexpr char kSeparator[] = {0, mark_sep};
+  const bool expands_rest = def.is_variadic && expands_variadic_arguments();
+  const uint32_t rest = expands_rest ? uint32_t(params.size() - 1) : UINT32_MAX;
   const char* previous_end = nullptr;  // of the text token before this one
+  bool is_after_L = false;
   for (;; next_replacement_token(t)) {
     if (t.kind == tok_newline || t.kind == tok_end_of_source) break;
     if (t.kind == tok_hash_hash) {
       if (list.items.empty()) error_at(msg_paste_at_macro_start, position_of(t));
-      else if (!list.ends_in_paste()) list.paste();
+      else if (!list.ends_in_paste()) list.paste(rest);
       continue;
     }
-    // Tokens that don't follow each other directly in the source must not grow together here.
-    bool after_paste = list.ends_in_paste();
+    // Tokens that don't follow each other directly in the source must not grow together here, and neither must one
+    // and an argument behind it: in -x, x may be -1. Only Microsoft's L#x is one token.
+    const bool after_paste = list.ends_in_paste(), is_stringizer = t.kind == tok_hash && !def.is_object_like;
+    int param = parameter_number(params, t);
     if (!list.items.empty() && !after_paste) {
+      const bool follows = is_stringizer ? is_after_L && opt.microsoft_mode : param < 0;
       if (t.blank_before) list.add_text(" ", 1);
-      else if (t.start != previous_end && !opt.old_style_preprocessing) list.add_text(kSeparator, 2);
+      else if (!(follows && t.start == previous_end) && !opt.old_style_preprocessing) list.add_text(kSeparator, 2);
     }
     previous_end = nullptr;
+    is_after_L = t.kind == tok_identifier && t.end == t.start + 1 && *t.start == 'L';
     bool charize = opt.microsoft_mode && t.kind == tok_hash && *t.end == '@';
-    if (t.kind == tok_hash && !def.is_object_like) {
+    if (is_stringizer) {
       source_position hash = position_of(t);
       if (charize) ++scan.cursor;
       next_raw_token(t);
-      if (int param = parameter_number(params, t); param >= 0) {
+      param = parameter_number(params, t);
+      if (param >= 0) {
         list.add(charize ? rk_charized : rk_stringized, param);
         continue;
       }
       error_at(msg_exp_macro_param, hash);
       if (t.kind == tok_newline || t.kind == tok_end_of_source) break;
     }
-    if (int param = parameter_number(params, t); param >= 0) {
-      list.add(after_paste || opt.old_style_preprocessing ? rk_raw_argument : rk_expanded_argument, param);
+    if (param >= 0) {
+      const bool is_raw = (after_paste && uint32_t(param) != rest) || opt.old_style_preprocessing;
+      list.add(is_raw ? rk_raw_argument : rk_expanded_argument, param);
       continue;
     }
     if (is_va_args(t)) error_at(msg_va_args_outside_variadic_macro, position_of(t));
+    remark_bad_token(t);
     if (opt.old_style_preprocessing && (t.kind == tok_string_literal || t.kind == tok_char_constant))
       add_old_style_literal(params, list, t);
     else list.add_text(t.start, t.end - t.start);
@@ -264,7 +275,7 @@ void proc_define() {
   def.is_object_like = *name.end != '(';
   if (!def.is_object_like && !read_parameters(def, params)) return skip_rest_of_directive();
   if (macros.command_line_text) {
-    if (*scan.cursor == '=' || *scan.cursor == ' ') ++scan.cursor;
+    if (*scan.cursor == '=' || (*scan.cursor == ' ' && is_gnu_mode())) ++scan.cursor;
     else if (is_gnu_mode()) warning_at(msg_equals_assumed_in_macro_definition, at, name.header->name);
     else command_line_error(msg_bad_macro_definition_text, macros.command_line_text);
   }
@@ -275,19 +286,21 @@ void proc_define() {
     error_at(msg_nonstd_macro_start, position_of(name.end));
   if (def.is_object_like && token.kind != tok_newline && !token.blank_before && !token.comment_before &&
       !macros.command_line_text)
-    diag_at(opt.strict_mode ? diag.strict_mode_discretionary_severity : sev_warning,
-                msg_space_needed_after_macro_name, position_of(token), name.header->name);
+    diag_at(opt.strict_mode && (opt.c99_mode || opt.cplusplus11_mode) ? diag.strict_mode_discretionary_severity
+                                                                      : sev_warning,
+            msg_space_needed_after_macro_name, position_of(token), name.header->name);
   item_list list;
   read_replacement(def, params, list, token);
   store(def, params, list);
   if (trace.debug_level >= 3) db_macro_definition(name.header->name, def);
 
   symbol* macro = find_macro_symbol(name.header);
+  const bool counts = !macro || replaces(macro, def, at);
   if (!macro) macro = enter_macro(name.header->name, name.header->length);
-  else if (!replaces(macro, def, at)) return;
-  // An old record stays for those who saved it or are expanding it.
-  macro->macro = new (alloc_record(tr_macro_def, sizeof def)) macro_def(def);
-  macro->position = at;
+  if (counts) {                        // an old record stays for those who saved it or are expanding it
+    macro->macro = new (alloc_record(tr_macro_def, sizeof def)) macro_def(def);
+    macro->position = at;
+  }
   if (job.xref_file) record_symbol_declaration(su_definition, macro, at);
 }
 

@@ -35,6 +35,7 @@ struct macro_argument {
   std::string expanded;
   struct macro_place { size_t at; uint32_t seq; };
   std::vector<macro_place> macros;     // those that it names, and their lines
+  bool is_missing = false;             // f()
 };
 
 size_t text_length(const std::string& text) { return text.size() - 2; }
@@ -70,6 +71,7 @@ uint32_t line_of(const pp_token& name) {
 void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
   const macro_def& def = *macro->macro;
   source_position start = scan.invocation_position;
+  const bool swallows_commas = opt.microsoft_mode && opt.microsoft_bugs && opt.microsoft_version < 1310;     // f(,a)
   pp_token t;
   next_raw_token(t);                   // "("
   bool closed = false;
@@ -81,7 +83,7 @@ void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
     for (int nesting = 0;;) {
       next_raw_token(t);
       if (t.kind == tok_end_of_source || t.kind == tok_newline) {
-        error_at(msg_exp_rparen, start);
+        error_at(msg_exp_rparen, position_of(t));
         error_at(msg_unterminated_macro_call, start);
         closed = true;
         break;
@@ -91,10 +93,15 @@ void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
         break;
       }
       if (t.kind == tok_lparen) ++nesting;
-      if (t.kind == tok_comma && nesting == 0 && !takes_commas) break;
+      if (t.kind == tok_comma) {
+        if (nesting == 0 && !takes_commas && !t.is_inert && !(swallows_commas && argument.raw.empty())) break;
+        if (nesting == 0 && !takes_commas && !t.is_inert) continue;
+        t.is_inert = false;
+      }
       const bool is_macro = names_macro(t);
       if (is_macro) t.is_inert |= find_macro_symbol(t.header)->macro->active != 0 && !opt.old_style_preprocessing;
       append_token(argument.raw, t, previous_end);
+      remark_bad_token(t);
       if (is_macro) argument.macros.push_back({argument.raw.size() - (t.end - t.start), line_of(t)});
     }
     if (argument.raw.empty() && def.param_count > 0 && opt.strict_mode && !opt.c99_mode && !opt.cplusplus11_mode &&
@@ -108,21 +115,27 @@ void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
   // f() has one empty argument, or none.
   if (def.param_count == 0 && arguments.size() == 1 && text_length(arguments[0].raw) == 0) arguments.clear();
   bool lenient = opt.source_dialect == dialect_old_c || opt.svr4_mode || opt.microsoft_mode;
-  if (arguments.size() > def.param_count)
+  const auto is_ignored = [](const macro_argument& a) { return opt.microsoft_bugs && !text_length(a.raw); };
+  if (arguments.size() > def.param_count &&
+      !std::all_of(arguments.begin() + def.param_count, arguments.end(), is_ignored))
     diag_at(lenient ? sev_warning : sev_soft_error, msg_too_many_macro_args, start, macro);
   bool only_rest_missing = def.is_variadic && arguments.size() + 1 == def.param_count &&
                            (opt.extended_variadic_macros || opt.microsoft_mode);
   if (arguments.size() < def.param_count && !only_rest_missing)
     diag_at(lenient ? sev_warning : sev_soft_error, msg_too_few_macro_args, start, macro);
+  if (arguments.size() == 1) arguments[0].is_missing = text_length(arguments[0].raw) == 0;
   while (arguments.size() < def.param_count) {
     arguments.emplace_back();
     append_mark(arguments.back().raw, mark_end);
+    arguments.back().is_missing = true;
   }
   count_records(tr_macro_arg, sizeof(macro_argument), arguments.size());
 }
 
+// In Microsoft's compilers an argument stays one when it's handed on: its commas separate no others.
 void expand_argument(macro_argument& argument) {
-  if (argument.macros.empty()) {
+  const bool keeps_commas = opt.microsoft_mode && argument.raw.find(',') != std::string::npos;
+  if (argument.macros.empty() && !keeps_commas) {
     argument.expanded = argument.raw;
     return;
   }
@@ -133,9 +146,13 @@ void expand_argument(macro_argument& argument) {
   start_layer(layer, argument.raw.c_str());
   const uint32_t last_line = scan.line_seq;
   const char* previous_end = nullptr;
+  int nesting = 0;
   pp_token t;
-  for (next_pp_token(t); t.kind != tok_end_of_source; next_pp_token(t))
+  for (next_pp_token(t); t.kind != tok_end_of_source; next_pp_token(t)) {
+    nesting += (t.kind == tok_lparen) - (t.kind == tok_rparen);
+    if (t.kind == tok_comma) t.is_inert = opt.microsoft_mode && !nesting;
     append_token(argument.expanded, t, previous_end);
+  }
   pop_layer();
   scan.line_seq = last_line;
   --scan.argument_depth;
@@ -180,8 +197,18 @@ void append_left_operand(std::string& text, const std::string& raw) {
 // Drops "," and what follows it at the end of the text.
 void delete_comma(std::string& text, size_t start) {
   size_t end = text.size();
-  while (end > start && (text[end - 1] == ' ' || text[end - 1] == '\t')) --end;
+  while (end > start && (strchr(" \t", text[end - 1]) || text[end - 1] == mark_sep)) --end;
   if (end > start && text[end - 1] == ',') text.resize(end - 1);
+}
+
+// L ## __FUNCTION__, which isn't known before it's parsed, becomes an operator in Microsoft's dialect.
+bool becomes_wide_name(const std::string& text, const std::string& raw) {
+  const size_t size = text.size();
+  if (!opt.microsoft_mode || opt.microsoft_version < 1300 || !size || text.back() != 'L' ||
+      (size > 1 && is_identifier_char(text[size - 2])))
+    return false;
+  const std::string name = raw.substr(0, text_length(raw));
+  return name == "__FUNCTION__" || name == "__FUNCDNAME__" || name == "__FUNCSIG__";
 }
 
 void build_replacement(const macro_def& def, std::vector<macro_argument>& arguments, text_layer& layer) {
@@ -195,24 +222,36 @@ void build_replacement(const macro_def& def, std::vector<macro_argument>& argume
     switch (item.kind) {
       case rk_text: {
         text.append(item.text, item.length);
-        // GNU: in `, ## args` the comma goes when there are no more arguments.
-        const replacement_item* rest = before_paste && i + 2 < def.item_count ? &def.items[i + 2] : nullptr;
+        // GNU: in `, ## args` the comma goes when there are no more arguments. Microsoft: in `, args`, too.
+        const uint32_t next = i + 1 + before_paste;
+        const replacement_item* rest =
+            (before_paste || expands_variadic_arguments()) && next < def.item_count ? &def.items[next] : nullptr;
         if (rest && (opt.extended_variadic_macros || opt.microsoft_mode) && def.is_variadic &&
-            rest->kind == rk_raw_argument && rest->param + 1 == def.param_count &&
-            text_length(arguments[rest->param].raw) == 0)
-          delete_comma(text, start);
+            (rest->kind == rk_raw_argument || (rest->kind == rk_expanded_argument && opt.microsoft_mode)) &&
+            rest->param + 1 == def.param_count) {
+          const macro_argument& argument = arguments[rest->param];
+          if (!text_length(argument.raw) || (rest->kind == rk_expanded_argument && !text_length(argument.expanded)))
+            delete_comma(text, start);
+        }
         break;
       }
       case rk_paste: continue;
       case rk_raw_argument: {
         const std::string& raw = arguments[item.param].raw;
+        if (after_paste && becomes_wide_name(text, raw)) {
+          text.pop_back();
+          text += "__LPREFIX(" + raw.substr(0, text_length(raw)) + ")";
+          break;
+        }
         size_t skipped = after_paste && raw[0] == 0 && raw[1] == mark_inert ? 2 : 0;
         if (before_paste) append_left_operand(text, skipped ? raw.substr(skipped) : raw);
         else text.append(raw, skipped, text_length(raw) - skipped);
         break;
       }
-      case rk_stringized: append_stringized(text, arguments[item.param].raw, '"'); break;
-      case rk_charized: append_stringized(text, arguments[item.param].raw, '\''); break;
+      case rk_stringized: case rk_charized:
+        if (!opt.microsoft_mode || !arguments[item.param].is_missing)
+          append_stringized(text, arguments[item.param].raw, item.kind == rk_stringized ? '"' : '\'');
+        break;
       case rk_expanded_argument: {
         const std::string& expanded = arguments[item.param].expanded;
         text.append(expanded, 0, text_length(expanded));

@@ -131,6 +131,11 @@ void resume_output_at(const char* p) {
 
 void hold_output(bool hold) { pp_output.on_hold = hold; }
 
+void output_instead(const std::string& text) {
+  put_text(text.data(), text.data() + text.size());
+  pp_output.copied = scan.line_end;
+}
+
 void output_token(const pp_token& t) {
   if (pp_output.on_hold || scan.argument_depth || scan.newline_is_token) return;
   synchronize();

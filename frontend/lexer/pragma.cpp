@@ -175,6 +175,18 @@ void take_directive(const pragma_row& row, const source_position& at) {
   take(row, *make_pending_pragma(row.kind, at, text, text_at));
 }
 
+// Whoever reads the preprocessed text no longer has the macros.
+void output_expanded_rest() {
+  const source_position at = position_of(scan.cursor);
+  const std::string line(scan.cursor, scan.line_end);
+  if (expanded(line, at) == line) return;
+  output_until(scan.cursor, false);
+  hold_output(true);
+  const std::string text = rest_of_directive();
+  hold_output(false);
+  output_instead(expanded(text, at));
+}
+
 }  // namespace
 
 void pragma_directive(const source_position& at) {
@@ -183,6 +195,7 @@ void pragma_directive(const source_position& at) {
   if (is_va_args(t)) error_at(msg_va_args_outside_variadic_macro, position_of(t));
   const pragma_row* row = t.kind == tok_identifier ? find_pragma_descriptor(t.header->name) : nullptr;
   if (writes_text()) output_directive();
+  if (row && writes_text() && (row->marks & EXPANDS)) output_expanded_rest();
   if (row && (!writes_text() || row->binding == preprocessor)) {
     take_directive(*row, at);
   } else if (!row && !writes_text()) {

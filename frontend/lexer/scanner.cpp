@@ -88,6 +88,15 @@ source_position position_of(const pp_token& t) {
 
 std::string spelling(const pp_token& t) { return std::string(t.start, t.end); }
 
+message_id problem_of(const pp_token& t) {
+  const bool is_quote = *t.start == '"' || *t.start == '\'' || t.end - t.start == 2;      // L"
+  return is_quote ? msg_missing_closing_quote : msg_bad_token;
+}
+
+void remark_bad_token(const pp_token& t) {
+  if (t.kind == tok_error) remark_at(problem_of(t), position_of(t));
+}
+
 // --- Layers ---
 
 text_layer& push_layer(symbol* macro) {
@@ -379,6 +388,41 @@ static const char* end_of_quoted(const char* p, char quote) {      // null: the 
   }
 }
 
+// Before gcc 3.3 a string could go on in the next lines. They become a part of this one; gives where `p` is then, or null.
+static const char* join_lines_of_string(const char* p) {
+  const bool may_go_on = is_gnu_mode() && opt.gnu_version < 30300 && !scan.depth && !scan.newline_is_token &&
+                         !scan.skipping_conditional_group;
+  if (!may_go_on || input_stack.files.empty()) return nullptr;
+  input_stack_entry& file = input_stack.top();
+  const char *next = file.next_line, *file_end = file.text->end(), *quote = next;
+  for (; quote < file_end && *quote != '"'; ++quote) quote += *quote == '\\';
+  if (quote >= file_end) return nullptr;
+
+  std::string line(scan.line_start, scan.line_end);
+  std::vector<size_t> joints;
+  while (next <= quote) {
+    if (line.back() == '\\') line.pop_back();
+    else line += "\\n";
+    joints.push_back(line.size());
+    auto* newline = static_cast<const char*>(memchr(next, '\n', file_end - next));
+    line.append(next, newline);
+    next = newline + 1;
+  }
+  line += '\n';
+  file.next_line = next;
+  file.line_number += uint32_t(joints.size());
+  if (pp_output.listed_line) pp_output.listed_line_end = next;
+
+  const std::string old_line = std::exchange(scan.joined_line, std::move(line));         // p may be in it
+  const char *old_start = scan.line_start, *start = scan.joined_line.c_str();
+  for (line_change& change : scan.line_changes) change.at = start + (change.at - old_start);
+  for (const size_t joint : joints) scan.line_changes.push_back({start + joint, ++scan.seq_number_last_read, 0});
+  if (pp_output.copied) pp_output.copied = start + (pp_output.copied - old_start);
+  scan.line_start = start;
+  scan.line_end = start + scan.joined_line.size() - 1;
+  return start + (p - old_start);
+}
+
 static const char* end_of_number(const char* p) {
   for (; is_identifier_char(*p) || *p == '.'; ++p)
     if ((*p == 'e' || *p == 'E' || *p == 'p' || *p == 'P') && (p[1] == '+' || p[1] == '-')) ++p;
@@ -460,6 +504,23 @@ static const char* spelled_identifier(pp_token& t, const char* p) {
   return p;
 }
 
+// Microsoft's compilers take "//" for a comment even when a macro made it, with #define REM /##/: the rest of the line
+// is gone, or of the argument that holds it.
+static const char* skip_comment_of_macro(const char* p) {
+  while (scan.depth && !scan.layers[scan.depth - 1].stops) {
+    pop_layer();
+    p = nullptr;
+  }
+  if (!scan.depth) {
+    scan.cursor = scan.line_end;
+    resume_output(false);
+    return scan.line_end;
+  }
+  if (!p) p = scan.cursor;
+  while (*p || p[1] != mark_end) ++p;
+  return p;
+}
+
 void next_raw_token(pp_token& t) {
   const char* p = scan.cursor;
   t.blank_before = t.comment_before = t.is_inert = false;
@@ -516,6 +577,10 @@ void next_raw_token(pp_token& t) {
           t.comment_before = true;
           continue;
         }
+        if (scan.depth && p[1] == '/' && opt.microsoft_mode) {
+          p = skip_comment_of_macro(p);
+          continue;
+        }
         t.start = p++;
         t.kind = *p == '=' ? (++p, tok_slash_assign) : tok_slash;
         break;
@@ -559,8 +624,14 @@ void next_raw_token(pp_token& t) {
         break;
       case cc_quote:
         t.start = p;
-      quoted:
-        if (const char* end = end_of_quoted(p + 1, *p)) {
+      quoted: {
+        const char* end = end_of_quoted(p + 1, *p);
+        if (const char* place = !end && *p == '"' ? join_lines_of_string(p) : nullptr) {
+          t.start = place - (p - t.start);
+          p = place;
+          end = end_of_quoted(p + 1, *p);
+        }
+        if (end) {
           t.kind = *p == '"' ? tok_string_literal : tok_char_constant;
           p = end;
         } else {
@@ -569,6 +640,7 @@ void next_raw_token(pp_token& t) {
           t.kind = tok_error;
         }
         break;
+      }
       case cc_punctuator:
         t.start = p;
         t.kind = punctuator(p);

@@ -47,10 +47,11 @@ message_id problem(uint32_t code, universal_character_place place) {
 
 uint32_t read_universal_character_name(const char*& p, universal_character_place place, const source_position* at) {
   uint32_t code = 0;
+  const char* start = p - 1;
   int digits = *p++ == 'u' ? 4 : 8;
   for (; digits && hex_digit(*p) >= 0; --digits) code = code * 16 + hex_digit(*p++);
   if (!at) return code;
-  if (digits) error_at(msg_bad_universal_char, *at);
+  if (digits) error_at(msg_bad_universal_char, {at->seq, uint16_t(at->column + (p - start))});
   else if (message_id m = problem(code, place)) diag_at(diag.strict_mode_severity, m, *at);
   return code;
 }

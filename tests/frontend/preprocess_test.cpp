@@ -78,6 +78,7 @@ TEST_F(Preprocess, Text) {
       {"#define a b\n#define b a\na b\n#define id(x) x\nid(id)(1) id(id(a))", "a b\nid(1) a\n"},
       // Tokens stay apart.
       {"#define m -\n-m m-1 +m+ x/**/y\n#define c(x) x\nc(a)c(b) c(+)+ c(.)1", "- - - -1 + - + x y\na b + + . 1\n"},
+      {"#define neg(x) -x -#x L#x\nneg(-1)", "- -1 - \"-1\" L \"-1\"\n"},
       // An invocation over several lines; comments; continued lines.
       {"#define f(a, b) a-b\nx f(1, /* one\n two */\n2) y\nf\nz", "x 1-2 y\nf\nz\n"},
       {"a /* b */ c // d\nint x\\\ny;\n/\\\n* gone */ e\n\"a\\\nb\"", "a  c \nint xy;\n e\n\"ab\"\n"},
@@ -103,6 +104,8 @@ TEST_F(Preprocess, Text) {
        "one(\n__LINE__)\n)) __LINE__",
        "4 5 6 7 7\n"},
       {"#line 7 \"x.h\"\n__LINE__ __FILE__\n# 20\n__LINE__ __FILE__", "7 \"x.h\"\n20 \"x.h\"\n"},
+      {"#line 7 \"\\303\\244\"\n__FILE__", "\"\\303\\244\"\n"},       // as #line is written
+      {"#define N 4\n#pragma unroll N // c\n#pragma x N", "#pragma unroll 4\n#pragma x N\n"},
       {"", ""},
   };
   for (const auto& c : cases) EXPECT_EQ(run(c.source).text, c.expected) << c.source;
@@ -111,6 +114,8 @@ TEST_F(Preprocess, Text) {
 TEST_F(Preprocess, Messages) {
   const struct { const char* source; int code; const char* message; } cases[] = {
     {"#error no  luck", 4, "#error directive: no luck"},
+    {"#ifdef 3d\n#endif", 0, "warning: expected an identifier"},
+    {"#line 3 \"x\" y", 2, "extra text after expected end of preprocessing directive"},
     {"#if 1\n#else\n#else\n#endif", 2, "directive is not allowed -- an #else has already appeared"},
     {"#else", 2, "the #if for this directive is missing"},
     {"#if 1\n#if 1\n#endif", 2, "the #endif for this directive is missing"},
@@ -235,6 +240,13 @@ TEST_F(Preprocess, Includes) {
   EXPECT_EQ(text("#define H <sub/a.h>\n#include H"), "sub\n");
   EXPECT_EQ(text("#include <next.h>"), "inc\nsys\n");
 
+  // A name without a suffix gets one from the list, which may hold none.
+  file("inc/bare", "bare\n");
+  file("inc/bare.h", "suffix\n");
+  EXPECT_EQ(text("#include <bare>"), "bare\n");
+  EXPECT_EQ(run("#include <bare>", {"-P", inc, "--incl_suffixes=x: h"}).text, "suffix\n");
+  EXPECT_EQ(run("#include < once.h >", {"-P", inc, "--microsoft"}).text, "#pragma once\nonce\n");
+
   // Of some files only the macros count.
   file("macros.h", "#define X 5\nint not_a_macro;\n");
   const std::string only_macros = "--preinclude_macros=" + directory + "macros.h";
@@ -272,7 +284,7 @@ TEST_F(Preprocess, LineCommandsLetTheOutputBeReadAgain) {
 
 TEST_F(Preprocess, OldCompilers) {
   const std::vector<std::string> old{"-P", "--old_c"}, svr4{"-P", "--no_c99", "--no_gcc", "--svr4"},
-      strict{"-P", "--c89", "--strict"};
+      strict{"-P", "--c89", "--strict"}, gcc3{"-P", "--gcc", "--gnu_version=30200"};
   file("end.h", "#endif\n");
   const struct { const std::vector<std::string>& options; const char *source, *text, *message; } cases[] = {
     {old, "#define S(x) \"x is 'x'\" 'x' xx\nS(a b)", "\"a b is 'a b'\" 'a b' xx\n", ""},
@@ -285,10 +297,31 @@ TEST_F(Preprocess, OldCompilers) {
     {svr4, "#define J(a, b) a/**/b a /**/ b\nJ(1, 2)", "12 1 2\n", "empty comment interpreted"},
     {strict, "#define F(a) [a]\nF()", "[]\n", "argument to macro is empty"},
     {strict, "#define A@ 1", "", "nonstandard character at start"},
+    {strict, "#define A+1\nA", "+1\n", "warning: white space is required"},
+    {strict, "#if 0\n#x\n#endif", "", "warning: unrecognized preprocessing directive"},
+    {old, "#if 0\na\n#else\nb\n#else\nc\n#endif", "b\nc\n", "warning: directive is not allowed"},
+    {gcc3, "x = \"a\nb\\\nc\"; __LINE__\n__LINE__", "x = \"a\\nbc\"; 3\n4\n", ""},
   };
   for (const auto& c : cases) {
     Outcome outcome = run(c.source, c.options);
     if (c.text) { EXPECT_EQ(outcome.text, c.text) << c.source; }
+    EXPECT_NE(outcome.messages.find(c.message), std::string::npos) << c.source << "\n" << outcome.messages;
+    EXPECT_TRUE(*c.message || outcome.messages.empty()) << c.source << "\n" << outcome.messages;
+  }
+}
+
+TEST_F(Preprocess, MicrosoftMacros) {
+  const struct { const char *source, *text, *message; } cases[] = {
+    {"#define P(f, ...) p(f, __VA_ARGS__)\nP(1) P(1,2)", "p(1) p(1, 2)\n", ""},
+    {"#define F(a, b) [a|b]\n#define G(...) F(__VA_ARGS__)\nG(1,2)", "[1,2|]\n", "too few arguments"},
+    {"#define F(a, b) [a|b]\n#define E(x) x\n#define G(...) E(F(__VA_ARGS__))\nG(1,2)", "[1|2]\n", ""},
+    {"#define S(x) [#x]\nS()", "[]\n", ""},
+    {"#define W(x) L ## x L#x\nW(__FUNCTION__)", "__LPREFIX(__FUNCTION__) L\"__FUNCTION__\"\n", ""},
+    {"#define REM /##/\n#define E(x) x\nE(a REM b) REM c\nd", "a \nd\n", ""},
+  };
+  for (const auto& c : cases) {
+    Outcome outcome = run(c.source, {"-P", "--microsoft", "--microsoft_version=1500"});
+    EXPECT_EQ(outcome.text, c.text) << c.source;
     EXPECT_NE(outcome.messages.find(c.message), std::string::npos) << c.source << "\n" << outcome.messages;
     EXPECT_TRUE(*c.message || outcome.messages.empty()) << c.source << "\n" << outcome.messages;
   }
