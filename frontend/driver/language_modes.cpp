@@ -331,6 +331,7 @@ void complete_dependent_settings() {
   if (opt.gnu_c_mode) set_gnu_c_mode_defaults();
   else if (opt.gnu_cplusplus_mode) set_gnu_cplusplus_mode_defaults();
   else check_gnu_only_options();
+  if (opt.opencl_level) opt.gnu_attributes_enabled = true;   // OpenCL C has them in every mode
   if (opt.uliterals && is_cplusplus()) opt.unicode_char_keywords = true;
   if (opt.parse_templates) by_default(false, {option_implicit_typename});
   diag.anachronism_severity = opt.anachronisms ? sev_warning : sev_error;

@@ -70,8 +70,8 @@ void on_first_enabled(opencl_extension e) {
     enter_opencl_builtin_ellipsis("printf", make_routine_type(integer_type(ik_int), {make_pointer_type(text)}),
                                   bfk_printf);
   }
-  if ((e != ext_cl_khr_fp64 && e != ext_cl_zor_fp64) || lex.double_is_keyword) return;
-  enter_keyword("double", tok_double);
+  if ((e != ext_cl_khr_fp64 && e != ext_cl_zor_fp64) || !opt.opencl_level) return;
+  if (!lex.double_is_keyword) enter_keyword("double", tok_double);
   declare_opencl_vector_typedefs_for(float_type(fk_double));
   define("DBL_RADIX", "2");
 #define FE_OPENCL_MACRO(name, value)
@@ -113,7 +113,7 @@ const char* opencl_extension_name(opencl_extension e) { return kExtensions[e].na
 uint32_t opencl_extension_core_level(opencl_extension e) { return kExtensions[e].core_level; }
 
 void opencl_environment_init() {
-  if (!is_cplusplus()) {               // there they are keywords
+  if (!is_cplusplus() || !opt.bool_enabled) {    // where they are no keywords
     define("true", "1");
     define("false", "0");
   }

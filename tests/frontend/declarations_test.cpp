@@ -29,6 +29,9 @@ TEST(Declarations, Kernels) {
       {"void f(image2d_t *p);", "1:2330"},
       {"void f(global int x);", "1:1352"},
       {"void f(global int *p, constant int a[4]);", ""},
+      {"kernel void k(read_only image2d_t i, global double3 *p) { *p = DBL_MAX; }", "", {"--clang", "-Dcl_khr_fp64"}},
+      {"kernel __attribute__((reqd_work_group_size(9, 1, 1))) void k(read_only image2d_t i) {}", "", {"--strict"}},
+      {"int f() { return true; }", "", {"--c++", "--no_bool"}},
   });
 }
 

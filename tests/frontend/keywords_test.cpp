@@ -18,7 +18,7 @@ TEST(Keywords, ByDialect) {
     {"--opencl=0", "double half", "kernel vec_step"},
     {"--clang", "double", ""},
     {"--no_nonstd_gnu_keywords", "__typeof __typeof__ __const__", "typeof"},
-    {"--strict", "inline __alignof__ _Complex", "asm __typeof __const"},
+    {"--strict", "inline __alignof__ _Complex __attribute__", "asm __typeof __const"},
     {"--microsoft", "__int64 _cdecl __asm __wchar_t", "__typeof asm wchar_t default"},
     {"--c++", "class new operator true and this __decltype", "decltype nullptr"},
     {"--c++11", "decltype nullptr static_assert", "__int32"},
