@@ -35,7 +35,8 @@ void derive_target_configuration() {
 
 uint64_t pointer_size_and_alignment(const il_type* type, uint32_t& alignment) {
   size_and_alignment pointer = target.pointer;
-  if (opt.microsoft_16_mode) pointer = is_far_pointer_target(type) ? target.far_pointer : target.near_pointer;
+  if (opt.microsoft_16_mode && !opt.opencl_level)        // kernels have the pointers of their device
+    pointer = is_far_pointer_target(type) ? target.far_pointer : target.near_pointer;
   alignment = pointer.alignment;
   return pointer.size;
 }

@@ -32,6 +32,7 @@ TEST(Declarations, Kernels) {
       {"kernel void k(read_only image2d_t i, global double3 *p) { *p = DBL_MAX; }", "", {"--clang", "-Dcl_khr_fp64"}},
       {"kernel __attribute__((reqd_work_group_size(9, 1, 1))) void k(read_only image2d_t i) {}", "", {"--strict"}},
       {"int f() { return true; }", "", {"--c++", "--no_bool"}},
+      {"constant int a[sizeof(global int *) == 4 ? 1 : -1] = {0};", "", {"--microsoft_16"}},
   });
 }
 
