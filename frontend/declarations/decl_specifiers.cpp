@@ -421,7 +421,9 @@ class specifier_scanner {
     if (!(options_ & dso_storage_class)) return fail(refusal);
     if (storage_seen_) return fail(msg_mult_storage_classes);
     if (state_.is_friend && !opt.microsoft_mode) return fail(msg_storage_class_in_friend_decl);
-    if (options_ & dso_parameter && token != tok_register && !(is_cplusplus() && token == tok_auto))
+    const bool is_for_parameter = token == tok_register || (is_cplusplus() && token == tok_auto) ||
+                                  (token == tok_typedef && options_ & dso_typedef);
+    if (options_ & dso_parameter && !is_for_parameter)
       return fail(token == tok_typedef ? msg_typedef_not_allowed : msg_bad_param_storage_class);
     if (is_cplusplus() && state_.is_inline && token != tok_static && !(token == tok_extern && opt.extern_inline))
       return fail(msg_bad_storage_class_with_inline);

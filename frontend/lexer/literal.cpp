@@ -40,6 +40,12 @@ bool fits(const integer_text& number, integer_kind kind) {
   return int64_value_fits_kind(int64_t(number.value), false, kind);
 }
 
+// The value as `kind` holds it: without the bits that don't fit.
+int64_t wrapped(uint64_t value, integer_kind kind) {
+  const uint32_t unused = 64 - 8 * uint32_t(integer_type(kind)->size);
+  return int_kind_is_signed(kind) ? int64_t(value << unused) >> unused : int64_t(value << unused >> unused);
+}
+
 // Finds the first kind that can hold the value.
 integer_kind integer_kind_of(const integer_text& n, const pp_token& t, bool in_if_expression) {
   auto too_large = [&](int sev) { diag_at(sev, msg_integer_too_large, position_of(t)); };
@@ -47,15 +53,14 @@ integer_kind integer_kind_of(const integer_text& n, const pp_token& t, bool in_i
     if (n.overflow) too_large(sev_error);
     return n.is_unsigned || !fits(n, ik_long_long) ? ik_unsigned_long_long : ik_long_long;
   }
-  if (n.sized_kind != ik_none) {
-    if (n.overflow || !fits(n, n.sized_kind)) too_large(sev_warning);
+  if (n.sized_kind != ik_none && !n.overflow) {
+    if (!fits(n, n.sized_kind)) too_large(sev_warning);
     return n.sized_kind;
   }
   if (opt.source_dialect == dialect_old_c && !n.is_unsigned && n.longs < 2) {
+    if (n.overflow) return too_large(sev_warning), ik_long_long;
     if (n.longs == 0 && (n.is_decimal ? fits(n, ik_int) : fits(n, ik_unsigned_int))) return ik_int;
-    if (fits(n, ik_unsigned_long)) return ik_long;
-    if (n.overflow) too_large(sev_warning);
-    return ik_long_long;
+    return fits(n, ik_unsigned_long) ? ik_long : ik_long_long;
   }
   if (n.overflow) {
     too_large(sev_error);
@@ -170,16 +175,21 @@ struct character_reader {
   const pp_token& t;
   const char *p, *end;
   char_kind kind;
+  const bool is_string;
 
-  character_reader(const pp_token& token) : t(token), p(token.start), end(token.end - 1), kind(chk_plain) {
+  character_reader(const pp_token& token)
+    : t(token), p(token.start), end(token.end - 1), kind(chk_plain), is_string(*end == '"') {
     if (*p == 'L') kind = chk_wide;
     if (*p == 'u') kind = chk_char16;
     if (*p == 'U') kind = chk_char32;
     p += kind == chk_plain ? 1 : 2;
   }
-  uint32_t largest() const { return kind == chk_plain ? 0xff : kind == chk_char32 ? 0xffffffff : 0xffff; }
+  uint32_t largest() const {
+    if (kind == chk_plain) return 0xff;
+    return kind == chk_char32 || (kind == chk_char16 && !is_string) ? 0xffffffff : 0xffff;
+  }
 
-  // A byte, an escape's value, or a code point (`is_code_point`).
+  // A byte, an escape's value, or a code point (`is_code_point`), which a string of 16-bit units splits.
   uint32_t next(bool& is_code_point) {
     is_code_point = false;
     if (*p != '\\') return uint8_t(*p++);
@@ -190,7 +200,7 @@ struct character_reader {
       case '0': case '1': case '2': case '3': case '4': case '5': case '6': case '7':
         value = c - '0';
         for (int i = 0; i < 2 && p < end && *p >= '0' && *p <= '7'; ++i) value = value * 8 + (*p++ - '0');
-        return in_range(value, escape);
+        return in_range(value, escape, is_code_point);
       case 'x':
         if (p == end || hex_digit(*p) < 0) {
           diag_at(opt.source_dialect == dialect_old_c || opt.svr4_mode ? sev_warning : sev_error,
@@ -199,12 +209,15 @@ struct character_reader {
         }
         for (value = 0; p < end && hex_digit(*p) >= 0; ++p)
           value = value > 0xffffffff ? value : value * 16 + hex_digit(*p);
-        return in_range(value, escape);
+        return in_range(value, escape, is_code_point);
       case 'u': case 'U': {
         if (!scan.universal_characters) return unknown(c, escape);
         source_position at = place_in(t, escape);
         is_code_point = true;
-        return read_universal_character_name(--p, in_literal, &at);
+        const uint32_t code = read_universal_character_name(--p, in_literal, &at);
+        if (kind != chk_wide || is_string || code <= largest()) return code;
+        warning_at(msg_char_value_out_of_range, at);
+        return code & largest();
       }
       case 'a': return opt.source_dialect == dialect_old_c ? unknown(c, escape) : 7;
       case 'b': return 8;
@@ -224,11 +237,12 @@ struct character_reader {
     warning_at(msg_unknown_escape_sequence, place_in(t, escape));
     return uint8_t(c);
   }
-  uint32_t in_range(uint64_t value, const char* escape) {
-    if (value > largest())
+  uint32_t in_range(uint64_t value, const char* escape, bool& is_code_point) {
+    is_code_point = is_string && kind != chk_plain && value > 0xffff && value <= 0x10ffff;
+    if (value > largest() && !is_code_point)
       diag_at(opt.strict_mode && !is_cplusplus() ? diag.strict_mode_severity : sev_warning,
               msg_char_value_out_of_range, place_in(t, escape));
-    return uint32_t(value) & largest();
+    return is_code_point ? uint32_t(value) : uint32_t(value) & largest();
   }
 };
 
@@ -313,7 +327,7 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
   if (has_extra_text(t, p)) return set_error_constant(&constant), tok_int_constant;
   set_constant_kind(&constant, ck_integer);
   integer_kind kind = integer_kind_of(n, t, in_if_expression);
-  set_integer_constant(&constant, int64_t(n.value), kind);
+  set_integer_constant(&constant, wrapped(n.value, kind), kind);
   trace_number(constant);
   return tok_int_constant;
 }
@@ -343,8 +357,8 @@ void convert_character_constant(const pp_token& t, il_constant& constant) {
       value = c;
     }
   }
-  auto reject = [&](message_id m) {
-    error_at(m, position_of(t));
+  auto reject = [&](message_id m, const char* at = nullptr) {
+    error_at(m, at ? place_in(t, at) : position_of(t));
     set_error_constant(&constant);
   };
   if (reader.kind == chk_plain) {
@@ -360,7 +374,7 @@ void convert_character_constant(const pp_token& t, il_constant& constant) {
   } else {
     if (count > 1 && reader.kind != chk_wide) return reject(msg_too_many_chars_in_constant);
     if (count > 1) warning_at(msg_too_many_chars_in_constant, position_of(t));
-    if (reader.kind == chk_char16 && value > 0xffff) return reject(msg_bad_char16_char);
+    if (reader.kind == chk_char16 && value > 0xffff) return reject(msg_bad_char16_char, t.start + 2);
     integer_kind kind = reader.kind == chk_wide     ? target.wchar_t_int_kind
                         : reader.kind == chk_char16 ? target.char16_t_int_kind
                                                     : target.char32_t_int_kind;
@@ -387,9 +401,11 @@ void string_literal_builder::add(const pp_token& t) {
   while (reader.p < reader.end) {
     bool is_code_point;
     uint32_t c = reader.next(is_code_point);
-    if (kind_ == chk_plain) {
+    if (reader.kind == chk_plain) {                       // in a wide literal, each byte is an element
       char bytes[4] = {char(c)};
-      narrow_.append(bytes, is_code_point ? narrow_bytes(c, t, bytes) : 1);
+      const int length = is_code_point ? narrow_bytes(c, t, bytes) : 1;
+      if (kind_ == chk_plain) narrow_.append(bytes, length);
+      else for (int i = 0; i < length; ++i) wide_.push_back(uint8_t(bytes[i]));
     } else if (uint16_t units[2]; is_code_point && c > 0xffff && kind_ != chk_char32) {
       for (int i = 0, count = utf16_encode_code_point(c, units); i < count; ++i) wide_.push_back(units[i]);
     } else {

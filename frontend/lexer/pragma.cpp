@@ -210,10 +210,9 @@ void ident_directive(const source_position& at) {
   skip_rest_of_directive();
 }
 
-// __pragma(pack(push, 1)): up to the bracket's partner.
-static std::string text_in_brackets() {
+// __pragma(pack(push, 1)): up to the bracket's partner, which is left in `t`.
+static std::string text_in_brackets(pp_token& t) {
   std::string text;
-  pp_token t;
   for (int depth = 1; next_raw_token(t), t.kind != tok_end_of_source; text.append(t.start, t.end)) {
     depth += (t.kind == tok_lparen) - (t.kind == tok_rparen);
     if (!depth) break;
@@ -227,21 +226,25 @@ bool scan_pragma_operator(bool has_tokens) {
   source_position at = scan.invocation_position;
   pp_token t;
   auto fail = [&](message_id m) {
-    error_at(m, at);
+    error_at(m, position_of(t));
     return true;
   };
   next_raw_token(t);
   if (t.kind != tok_lparen) return fail(msg_exp_lparen);
   std::string text;
   if (has_tokens) {
-    text = text_in_brackets();
+    text = text_in_brackets(t);
+    if (t.kind != tok_rparen) return fail(msg_exp_rparen);
   } else {
     next_raw_token(t);
     if (t.kind != tok_string_literal) return fail(msg_exp_string_literal);
     for (const char* p = strchr(t.start, '"') + 1; p < t.end - 1; ++p)
       text += *p == '\\' && (p[1] == '"' || p[1] == '\\') ? *++p : *p;
     next_raw_token(t);
-    if (t.kind != tok_rparen) return fail(msg_exp_rparen);
+    if (t.kind != tok_rparen) {
+      if (t.kind != tok_end_of_source) scan.cursor = t.start;            // it belongs to the program
+      return fail(msg_exp_rparen);
+    }
   }
   size_t start = text.find_first_not_of(" \t"), end = start;
   while (end < text.size() && is_identifier_char(text[end])) ++end;
@@ -251,7 +254,8 @@ bool scan_pragma_operator(bool has_tokens) {
     return true;
   }
   if (row->marks & NO_OPERATOR) {
-    return fail(has_tokens ? msg_pragma_not_in_ms_pragma_operator : msg_pragma_not_in_pragma_operator);
+    error_at(has_tokens ? msg_pragma_not_in_ms_pragma_operator : msg_pragma_not_in_pragma_operator, at);
+    return true;
   }
   text.erase(0, end);
   if (row->marks & EXPANDS) text = expanded(text, at);

@@ -56,6 +56,7 @@ TEST_F(Tokens, IntegerConstants) {
     {"0xffffffffffffffff", ik_unsigned_long, ~0ull, ""}, {"18446744073709551615", ik_unsigned_long_long, ~0ull, "too large for long long"},
     {"18446744073709551616", ik_unsigned_long_long, 0, "integer constant is too large"},
     {"'a'", ik_int, 97, ""}, {"'\\377'", ik_int, ~0ull, ""}, {"'ab'", ik_int, 24930, "multicharacter"}, {"L'\\x1234'", ik_unsigned_short, 0x1234, ""},
+    {"L'\\U0001F600'", ik_unsigned_short, 0xf600, "out of range"},
     {"'\\n'", ik_int, 10, ""}, {"'\\q'", ik_int, 'q', "unrecognized character escape"}, {"'\\400'", ik_int, 0, "out of range"},
   };
   for (const auto& c : cases) {
@@ -66,6 +67,14 @@ TEST_F(Tokens, IntegerConstants) {
     EXPECT_EQ(uint64_t(constant.integer_value), c.value) << c.text;
     EXPECT_NE(messages.find(c.message), std::string::npos) << c.text << messages;
     EXPECT_TRUE(*c.message || messages.empty()) << c.text << messages;
+  }
+  const struct { const char* text; integer_kind kind; int64_t value; bool is_too_large; } old[] = {
+    {"0xffffffff", ik_int, -1, false}, {"3000000000", ik_long, 3000000000, false}, {"18446744073709551617", ik_long_long, 1, true}};
+  for (const auto& c : old) {
+    read(c.text, [] { opt.source_dialect = dialect_old_c; });
+    EXPECT_EQ(lex.curr_token_constant.type->integer_kind, c.kind) << c.text;
+    EXPECT_EQ(lex.curr_token_constant.integer_value, c.value) << c.text;
+    EXPECT_EQ(messages.find("too large") != std::string::npos, c.is_too_large) << c.text << messages;
   }
   for (const char* wrong : {"08", "0x", "1lL", "1lll", "1abc", "''", "1e", "0x1.5p", "1.0q", "0xe+1", "1..2"}) {
     read(wrong, [] { opt.strict_mode = true; });
@@ -133,8 +142,12 @@ TEST_F(Tokens, Strings) {
   EXPECT_EQ(bytes(), std::string("\xc3\xa9", 3));
   read("U\"\\U0001F600\" u\"x\"", [] { opt.uliterals = true; });
   EXPECT_EQ(lex.curr_token_constant.kind, ck_error);
-  read("u\"\\U0001F600\"", [] { opt.uliterals = true; });
-  EXPECT_EQ(lex.curr_token_constant.string_length, 6u);
+  for (const char* text : {"u\"\\U0001F600\"", "L\"\\x1F600\""}) {
+    read(text, [] { opt.uliterals = true; });
+    EXPECT_EQ(bytes(), std::string("\x3d\xd8\x00\xde\0\0", 6)) << text;
+  }
+  read("L\"a\" \"\\u00e9\"");                          // wide are the bytes, as in "\u00e9" L"a"
+  EXPECT_EQ(bytes(), std::string("a\0\xc3\0\xa9\0\0", 8));
 }
 
 TEST_F(Tokens, PositionsAndSequenceNumbers) {
