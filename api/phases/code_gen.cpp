@@ -88,7 +88,7 @@ const char* const kFeatureNames[] = {
 std::string featuresOf(const TargetInfo& target, const OptionValues& values) {
   // The old x87 unit keeps more digits than a float or double has. The built-in functions, whose steps count on each
   // rounding, would give wrong numbers; so even old chips get code for the registers that any host of this library has.
-  if (isX86Target(target)) return values.disableAvx ? "+sse2,-avx" : "+sse2";
+  if (isX86Target(target)) return values.disableAvx ? "+mmx,+sse2,-avx" : "+mmx,+sse2";
   if (!isZorilTarget(target)) return {};
   std::string text;
   const uint64_t features = chipFeatures(target);
@@ -482,7 +482,8 @@ bool CodeGenPhase::hasAllInstructions(const llvm::TargetMachine& machine) {
   for (const llvm::Function& function : *module) {
     llvm::StringRef name = function.getName();
     if (!name.consume_front("llvm.x86.") || function.use_empty()) continue;
-    const auto [group, operation] = name.split('.');
+    const auto [family, operation] = name.split('.');
+    const llvm::StringRef group = name == "mmx.femms" ? "3dnow" : family;
     for (const auto& [known, feature] : kFeatures)
       if (group == known && !chip->checkFeatures(feature)) {
         log += ("Error: the chip has no " + group + " instructions: " + operation + "\n").str();

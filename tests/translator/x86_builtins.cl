@@ -1,9 +1,9 @@
 // The functions that GNU C knows without a header, and those of the host's vector unit.
-// RUN: %run -o -Wf,--msse4.2 %s i32[20]:0 f32x4:1,2,3,4 i32:7 | FileCheck %s
+// RUN: %run -o -Wf,--msse4.2 %s i32[21]:0 f32x4:1,2,3,4 i32:7 | FileCheck %s
 // RUN: %ir --march=x86-64 --mavx -Dcl_khr_fp64 -DAVX %s | FileCheck --check-prefix=AVX %s
 // RUN: (! %ir --march=x86-64 --msse5 --no_wrap_diagnostics -DMISSING %s 2>&1) | FileCheck --check-prefix=ERROR %s
 // RUN: %ir --opencl=0 --march=x86 --msse2 -DNARROW %s | FileCheck --check-prefix=NARROW %s
-// CHECK: i32[]:3,32,-1,-1,0,0,1,6,3,8,3,4,1,2,3,5,10,7,32767,7
+// CHECK: i32[]:3,32,-1,-1,0,0,1,6,3,8,3,4,1,2,3,5,10,7,32767,7,40
 // ERROR: "__builtin_ia32_comeqss" isn't available on this device
 #if defined __SSE4_2__ && !defined MISSING
 kernel void k(global int* out, float4 v, int n) {
@@ -26,6 +26,8 @@ kernel void k(global int* out, float4 v, int n) {
   if (__builtin_expect(n == 7, 1)) out[16] = 10;
   vstore2(convert_int2(as_short4(__builtin_ia32_packssdw128((int4)(n, 99999, 0, 0), (int4)0).lo).lo), 0, out + 17);
   out[19] = __builtin_ia32_pmaxsw128((short8)(n), (short8)(3)).s5;
+  out[20] = __builtin_ia32_psllw((short4)(n + 3), (short4)(2, 0, 0, 0)).w;
+  __builtin_ia32_emms();
 }
 #endif
 #ifdef AVX
