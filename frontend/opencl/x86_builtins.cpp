@@ -111,7 +111,7 @@ void declare_x86_vector_builtins() {
 void declare_gnu_builtins() {
   int32_t saved;
   switch_to_file_scope_il_region(saved);
-  declare("__builtin_expect", "int(int, int)", 162);
+  declare("__builtin_expect", "clong(clong, clong)", 162);       // an int would lose the upper half of what is asked
   if (opt.x86_simd_level == 7 || opt.x86_simd_level == 9) declare("__builtin_popcount", "int(uint)", 332);
   declare("__builtin_popcountl", "int(culong)", 333);
   declare("__builtin_popcountll", "int(ulonglong)", 334);

@@ -23,7 +23,7 @@ kernel void k(global int* out, float4 v, int n) {
   __builtin_ia32_ldmxcsr(control);
   out[15] = __builtin_ia32_cvtss2si(v + 3.75f);
   __builtin_prefetch(&control, 0, 3);
-  if (__builtin_expect(n == 7, 1)) out[16] = 10;
+  if (__builtin_expect(n == 7, 1) && __builtin_expect((long)n << 40, 1)) out[16] = 10;
   vstore2(convert_int2(as_short4(__builtin_ia32_packssdw128((int4)(n, 99999, 0, 0), (int4)0).lo).lo), 0, out + 17);
   out[19] = __builtin_ia32_pmaxsw128((short8)(n), (short8)(3)).s5;
   out[20] = __builtin_ia32_psllw((short4)(n + 3), (short4)(2, 0, 0, 0)).w;
