@@ -229,12 +229,6 @@ il_expr_node* body_lowering::clear_members(il_expr_node* object) {
   return work;
 }
 
-// f().member: it has its place already, and ends with the whole.
-static bool is_part(const il_dynamic_init& init) {
-  return init.kind == dik_expression && !init.expr->is_lvalue &&
-         (has_op(init.expr, eok_dot_field) || has_op(init.expr, eok_pm_field));
-}
-
 // C a(C(1)): nobody but the copy constructor would see the temporary. What a template makes is none.
 static il_expr_node* copied_temporary(const il_dynamic_init* init) {
   const il_expr_node* argument = init->ctor_args;
@@ -244,8 +238,7 @@ static il_expr_node* copied_temporary(const il_dynamic_init* init) {
       (init->constructor->symbol && init->constructor->symbol->function_instance))
     return nullptr;
   il_expr_node* value = argument->operands;
-  if (value->kind != enk_temp_init || skip_typerefs(value->type) != class_type || is_part(*value->dynamic_init))
-    return nullptr;
+  if (value->kind != enk_temp_init || skip_typerefs(value->type) != class_type) return nullptr;
   value->is_lvalue = false;
   return value;
 }
@@ -484,11 +477,6 @@ il_expr_node* body_lowering::lower_temporary(il_expr_node* node) {
   }
   if (is_value && !is_passed_by_address(node->type) && !node->is_lvalue && !init->object_lifetime)
     return lower(init->expr);
-  if (node->is_lvalue && is_part(*init)) {
-    il_expr_node* part = make_indirection_operation(address_of(lower(init->expr)));
-    part->type = node->type;
-    return part;
-  }
   il_variable* variable = make_temporary(rvalue_type_of(node->type));
   il_expr_node* work = initialize(init, variable_object(variable));
   note_live(init, variable_object(variable), work);

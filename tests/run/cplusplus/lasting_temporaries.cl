@@ -1,7 +1,7 @@
 // What a reference is bound to lasts as long as the reference: outside of functions, in aggregates, in static variables.
 // Bound to a part of a temporary it keeps the whole. A copy of such a part is one object more, and no other ends.
-// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[20]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:7,8,1,2,17,3,4,26,26,1,1,9427,56,65,4,33,0,2,4,-3
+// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[21]:0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:7,8,1,2,17,3,4,26,26,1,1,9427,56,65,4,33,0,2,4,-3,656
 static int ended;
 struct A { int a; A(int k) : a(k) { } ~A() { ended = ended * 10 + a; } };
 struct D : A { int d; D(int k) : A(k), d(k + 1) { } };
@@ -60,4 +60,7 @@ extern "C" void k(int *out) {
   struct Bits { int before : 3, i : 4; } bits = { 1, -3 };
   const int &copy = ({ bits; }).i;       // a bit-field has no address
   out[19] = copy;
+  ended = 0;
+  { const A &copied = A(two().b); }
+  out[20] = ended;
 }

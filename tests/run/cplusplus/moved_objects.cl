@@ -1,6 +1,6 @@
 // Objects that give up what they have, enumerations with scopes, conversions for conditions alone.
-// RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -Wf,--c++11 -O$l" %s i32[14]:0; done; done | FileCheck %s
-// CHECK-COUNT-4: i32[]:11,1,5,0,24,12,1,23,221,30,34,12,5577,121253
+// RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -Wf,--c++11 -O$l" %s i32[15]:0; done; done | FileCheck %s
+// CHECK-COUNT-4: i32[]:11,1,5,0,24,12,1,23,221,30,34,12,5577,121253,12
 struct S {
   int *p;
   S(int *q) : p(q) { ++*p; }
@@ -59,6 +59,9 @@ struct Last : Counted, C {             // a part doesn't lie where the object be
 int part(C &&c) { return c.n; }
 struct Two { C a[2]; };
 struct Gives { operator C &&() const { return static_cast<C &&>(*c); } C *c; };
+struct Lends { operator C &() const { return *c; } C *c; };
+int named(C &) { return 1; }
+int named(C &&) { return 2; }
 struct Which { int get() { return 1; } int get() const { return 2; } };
 template <class T> int by_default(T, int i = [](int j) { return j + 1; }(4)) { return i; }
 OnlyMoves pass(OnlyMoves o) { return o; }
@@ -91,6 +94,8 @@ kernel void k(global int *o) {
   o[12] = part((C &&)last) * 1000 + part((C &&)Last()) * 100;
   Two two_of = {{1, 2}};
   Gives gives = {&to};
+  Lends lends = {&to};
+  o[14] = named(lends) * 10 + named(gives);
   const Which fixed = Which();
   const C &value = n ? static_cast<const C &&>(from) : to;
   const C constant_c(1), &other = n ? static_cast<C &&>(from) : constant_c;
