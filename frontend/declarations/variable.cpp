@@ -126,6 +126,10 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
                            scopes.function_scope_index < 0 && state.written_storage_class == sc_unspecified &&
                            type_qualifiers(state.declared_type, false) & tq_const;
   if (is_constant && !place.earlier) place.linkage = lk_internal;  // headers can define it
+  if (place.earlier && place.linkage == lk_c) {            // "using" brought it, but it's one in all namespaces
+    symbol* there = underlying_symbol(place.earlier);
+    if (there->kind == sk_variable && there->variable && there->variable->linkage == lk_c) place.earlier = there;
+  }
   symbol* s = nullptr;
   il_variable* variable = nullptr;
   bool is_conflict = false;

@@ -432,7 +432,8 @@ static il_type* select_callee(symbol* set, const arg_operand_list& arguments, op
   il_type* object_type = !object                         ? nullptr
                          : is_pointer_type(object->type) ? skip_typerefs(object->type)->pointed_type
                                                          : object->type;
-  symbol* chosen = select_overloaded_function(set, {object_type, arguments, associated}, op.start_position);
+  symbol* chosen =
+      select_overloaded_function(set, {object_type, arguments, associated, op.has_fixed_type}, op.start_position);
   if (!chosen) return convert_operand_to_error(op), nullptr;
   source_range range{op.start_position, op.end_position};
   const bool is_of_object = skip_typerefs(chosen->routine->type)->routine_supplement->this_class;

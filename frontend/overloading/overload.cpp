@@ -541,7 +541,7 @@ void add_functions_named(symbol* set, const call_arguments& arguments, const sou
   if (set) add_candidate_functions(set, own, candidates);
   if (!arguments.associated) return;
   call_arguments for_others = arguments;
-  bool is_independent = true;  // no parameter of the template decides anything
+  bool is_independent = arguments.has_fixed_name;        // no parameter of the template decides anything
   for (const arg_operand* a = arguments.list.first; a; a = a->next) is_independent &= a->operand.has_fixed_type;
   if (is_independent) for_others.last = own.last;
   add_associated_candidates(found, for_others, candidates);

@@ -51,6 +51,7 @@ struct call_arguments {
   il_type* object_type;                // of the object whose member is called; null: none
   const arg_operand_list& list;
   const std::vector<symbol*>* associated = nullptr; // further sets, which they are looked up in
+  bool has_fixed_name = true;          // no parameter of a template is in f<...>
   bool finds_friends = true;           // that only their class declares
   bool* is_kept_by_object = nullptr;   // set when a function fits, but for what the object's type says: const
   // Functions declared behind it aren't seen: by a template, without its arguments.

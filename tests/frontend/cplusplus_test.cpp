@@ -219,6 +219,8 @@ TEST(CPlusPlus, Using) {
           void g() { using N::stat; struct stat s; s.a = 1; stat(s.a); } X x; int h() { return f(1) + v; }
           using N::f; using M::f; using N::v; using M::v; int i() { return f(1) + v; }
           namespace operator+ { })", "5:505"},
+      {"namespace N { extern \"C\" int v; int w; } using N::v; using N::w;\nextern \"C\" int v = 0; int i = v;\nint w;",
+       "3:150"},
       // What a namespace uses isn't its own. Where only a namespace can stand, nothing else has the name.
       {R"(namespace lib { namespace tools { int b; } namespace { int hidden; } namespace parts { int p; } namespace own = parts; }
           namespace tools { int a; } struct parts { }; namespace more { namespace own = lib::parts; }

@@ -633,6 +633,10 @@ TEST(Templates, NamesThatAreDeclaredLater) {
           };
           )" IS("sizeof(S) == 20"),
        ""},
+      // g<T>(A()) asks the arguments once T is known, g<int>(A()) where it stands.
+      {"struct A { }; template <class T> void g(T); template <class T> void f() { g<T>(A()); }\n"
+       "template <class T> void h() { g<int>(A()); }\n"
+       "template <class T, class U> void g(U); void (*p)() = f<int>, (*q)() = h<int>;", "2:307"},
       // A friend that only its class declares is found by that class alone.
       {"struct X { X(int); friend int f(X); }; struct Y { operator X() const; };\nint a = f(X(1));\nint b = f(Y());", "3:1770"},
   });
