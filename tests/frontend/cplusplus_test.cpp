@@ -451,6 +451,10 @@ TEST(CPlusPlus, Access) {
       {R"(class A { protected: template <class T> int f(T); template <class T> int g(T); };
           struct B : A { using A::f; }; int h(B &b) { return b.f<int>(3) + b.B::f<int>(3); }
           int i(B &b) { return b.g<int>(3); })", "3:268"},
+      // What is defined outside names private types in the heads of its templates.
+      {"class A { enum E { a }; template <E e> struct B { void f(); }; };\ntemplate <A::E e> void A::B<e>::f() { }\n"
+       "template <A::E e> struct B { void f(); };\ntemplate <A::E e> void B<e>::f() { }",
+       "3:268 4:268"},
       // A class that derives from an instance has the template's name from there.
       {R"(class A { template <class T> struct P { T t; typedef T Q; }; public: struct B : P<int> { }; struct C : private P<int> { }; };
           A::B::P<int> p; A::B::P<char> q; A::B::P<char>::Q r;
