@@ -603,7 +603,7 @@ class specifier_scanner {
     if (!found) return scan_unknown_identifier();
     if ((sign_ || length_) && !modify_typedef(found->type)) return false;
     if (!type_is_allowed()) return consume();
-    if (!state_.has_typename && needs_typename(lex.curr_token_locator) &&
+    if (!state_.has_typename && (needs_typename(lex.curr_token_locator) || is_brought_as_value(*found)) &&
         (next_token() == tok_identifier || state_.qualifiers))  // T::x y; but T::f(1) may be a value
       error_here(msg_sym_not_a_type_name, found);
     if (names_constructor(lex.curr_token_locator) && !state_.has_typename) error_here(msg_sym_not_a_type_name, found);
@@ -615,6 +615,11 @@ class specifier_scanner {
     if (is_cplusplus() && next_token() == tok_lt && !in_pattern() && scopes.instantiation_context < 0)
       refuse_template_arguments(found);
     return consume();
+  }
+
+  // using B<T>::t; where nobody knows T: that needs "typename" for a type.
+  static bool is_brought_as_value(const symbol& found) {
+    return found.may_be_value && !lex.curr_token_locator.is_looked_up && !opt.implicit_typename && reads_for_errors_alone();
   }
 
   // A<int>::A, as S::S. But D::A may be the base of D.

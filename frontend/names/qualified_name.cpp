@@ -243,6 +243,21 @@ class name_reader {
     return s;
   }
 
+  // template <class T> using B = A<T>; In A, or where B's type names another alias.
+  static bool may_mean_class_around(const template_symbol_supplement& alias) {
+    if (!alias.is_alias) return false;
+    for (const cached_token* t = alias.tokens.first; t; t = t->next) {
+      if (t->kind != tok_identifier) continue;
+      const symbol* s = visible_symbol(t->locator.header);
+      if (s && s->kind == sk_class_template && s->template_supplement->is_alias) return true;
+      for (int32_t depth = scopes.scope_depth; depth > 0; --depth) {
+        const il_type* in = scopes.stack[depth].assoc_type;
+        if (in && in->symbol && in->symbol->header == t->locator.header) return true;
+      }
+    }
+    return false;
+  }
+
   // "A<int>" or "f<int>", at A. Null: no template has the name here, or an error.
   symbol* read_template_id(locator& component) {
     find(component, 0);
@@ -264,7 +279,7 @@ class name_reader {
     if (s) trace_line("coalesce_template_reference", 4, "Template symbol: %nd1, returning: %nd2", named, s);
     is_unknown_ = !s;
     is_behind_unknown_ = !s && named->kind != sk_class_template;
-    name_.is_behind_alias |= !s && !is_behind_unknown_ && named->template_supplement->is_alias;
+    name_.is_behind_alias |= !s && !is_behind_unknown_ && may_mean_class_around(*named->template_supplement);
     return s;
   }
 

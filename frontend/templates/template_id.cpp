@@ -262,9 +262,6 @@ class argument_scanner {
     if (kind == sk_type) {
       il_template_arg* arg = alloc_template_arg(tak_type);
       const source_position at = lex.curr_token_position;
-      join_name();
-      if (lex.curr_token == tok_identifier && needs_typename(lex.curr_token_locator))
-        error_here(msg_sym_not_a_type_name, lex.curr_token_locator.symbol);              // A<T::x>
       arg->type = type_name();
       if (opt.strict_mode && !opt.cplusplus11_mode) check_linkage(arg->type, at);
       return arg;

@@ -522,6 +522,12 @@ TEST(Templates, WhatOptionsSay) {
              *nested = "template <class T> struct B { typedef T t; }; template <class T> struct C { B<T>::t x; const B<T *>::t *y; };\n"
                        "template <class T> struct D { B<B<T>::t> x; }; struct P { typedef int t; };\n"
                        "template <class T> struct E; template <class T> struct E<T *> : P { typedef T u; E<T *>::u x; P::t y; B<int>::t z; };",
+             *alone = "template <class T> struct B { typedef int t; enum { n }; };\n"
+                      "template <class T> struct D : B<T> { using B<T>::t; using B<T>::n; int i[n]; operator B<T>::t(); t x; };\n"
+                      "template <class T> struct E : B<T> { using typename B<T>::t; t x; int i[sizeof(T::x)]; };\n"
+                      "template <class T> int f() { return static_cast<B<T>::t>(1) + B<T>::t(2) + sizeof(B<T>::n); }",
+             *other_alias = "template <class T> struct A { typedef T t; }; template <class T> using B = A<T>;\n"
+                            "template <class T> struct C { B<T>::t x; };",
              *outside = "template <class T> struct A { typedef T t; struct S { }; int m; t f(); static const t v; S g(); A<int>::t h(); int A::*i(); };\n"
                         "template <class T> A<T>::t A<T>::f() { return 1; }\ntemplate <class T> const A<T>::t A<T>::v = 1;\n"
                         "template <class T> struct A<T>::S A<T>::g() { return S(); } template <class T> A<int>::t A<T>::h() { return 1; }\n"
@@ -539,9 +545,12 @@ TEST(Templates, WhatOptionsSay) {
       {shortened, "", {"--implicit_typename"}},
       {nested, "1:760 1:760 2:760"},
       {nested, "", {"--implicit_typename"}},
+      {alone, "2:760 2:760 4:760", {"--no_defer_parse_function_templates"}},
+      {alone, "", {"--implicit_typename"}},
       {outside, "2:79 3:79"},
       {outside, "", {"--implicit_typename"}},
       {aliased, "", {"--c++11"}},
+      {other_alias, "2:760", {"--c++11"}},
       {inherited, "1:20"},
       {inherited, "", {"--microsoft"}},
       {qualified, "2:307"},
