@@ -26,6 +26,13 @@ constexpr extension_row kExtensions[] = {
 
 void define(const char* name, const char* value) { define_predefined_macro(value, name, true); }
 
+// What -D or the program itself has defined before stays: many bring their own M_PI.
+void define_constant(const char* name, const char* value) {
+  symbol_header* header;
+  find_symbol(name, strlen(name), header);
+  if (!find_macro_symbol(header)) define(name, value);
+}
+
 void support(opencl_extension e) {
   extensions.rows[e].supported = true;
   if (trace.debug_level >= 1) fprintf(diag.debug_output_file, "supported extension %s\n", kExtensions[e].name);
@@ -76,7 +83,7 @@ void on_first_enabled(opencl_extension e) {
   define("DBL_RADIX", "2");
 #define FE_OPENCL_MACRO(name, value)
 #define FE_SAMPLER_MACRO(name, value, spir_value)
-#define FE_DOUBLE_MACRO(name, value) define(name, value);
+#define FE_DOUBLE_MACRO(name, value) define_constant(name, value);
 #include "frontend/opencl/environment.def"
 #undef FE_SAMPLER_MACRO
 #undef FE_OPENCL_MACRO
@@ -117,8 +124,8 @@ void opencl_environment_init() {
     define("true", "1");
     define("false", "0");
   }
-#define FE_OPENCL_MACRO(name, value) define(name, value);
-#define FE_SAMPLER_MACRO(name, value, spir_value) define(name, opt.emit_spir ? spir_value : value);
+#define FE_OPENCL_MACRO(name, value) define_constant(name, value);
+#define FE_SAMPLER_MACRO(name, value, spir_value) define_constant(name, opt.emit_spir ? spir_value : value);
 #define FE_DOUBLE_MACRO(name, value)
 #include "frontend/opencl/environment.def"
 #undef FE_SAMPLER_MACRO
