@@ -38,6 +38,7 @@ std::pair<llvm::FunctionPass*, llvm::FunctionPass*> createKeepCallsPasses();  //
 llvm::FunctionPass* createMemCombinePass(unsigned maxWidth, unsigned minAlignment);  // bytes
 llvm::ModulePass* createScalarReplArrayElemPass(unsigned bankWidth, unsigned maxElementSize);  // bytes
 llvm::FunctionPass* createShortMemoryDependencePass();
+std::pair<llvm::FunctionPass*, llvm::FunctionPass*> createSplitBlocksPasses();  // to stand around CodeGenPrepare
 std::array<llvm::FunctionPass*, 3> createSplitObjectsPasses();
 llvm::ImmutablePass* createZORAliasAnalysisPass();
 llvm::FunctionPass* createZORDbgmovePass();

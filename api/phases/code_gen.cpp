@@ -35,6 +35,7 @@
 #include "il_backend/zoril_target.h"
 #include "ir_passes/library_link.h"
 #include "ir_passes/opencl_module.h"
+#include "ir_passes/passes.h"
 #include "platform/host.h"
 #include "platform/thread_end.h"
 #include "spir/passes.h"
@@ -276,13 +277,18 @@ void prepareForHost(llvm::Module& module, const TargetInfo& target, bool useJit)
 }
 
 // In a small program each pass takes time, whatever it comes to. Those left out are for what no kernel has: garbage
-// collection, AMX tiles, traces, and guards against other programs of the same process.
+// collection, AMX tiles, traces, and guards against other programs of the same process. Long programs need two more.
 class NeededPasses final : public llvm::legacy::PassManagerBase {
  public:
   explicit NeededPasses(llvm::legacy::PassManagerBase& passes) : passes(passes) {}
   void add(llvm::Pass* pass) override {
-    if (unneeded.count(pass->getPassName())) delete pass;
-    else passes.add(pass);
+    const llvm::StringRef name = pass->getPassName();
+    if (unneeded.count(name)) return delete pass;
+    if (name != "CodeGen Prepare") return passes.add(pass);
+    const auto [before, after] = createSplitBlocksPasses();
+    passes.add(before);
+    passes.add(pass);
+    passes.add(after);
   }
 
  private:

@@ -373,7 +373,9 @@ static void* make(const TypeInfo* type, size_t size, int flags, const u8* levels
 }
 
 CALLED void* __throw_setup(const void* type, size_t size, int flags) { return make(type, size, flags, 0, 0); }
-CALLED void* __throw_setup_ptr(const void* type, size_t size, const u8* levels) { return make(type, size, 0, levels, 0); }
+CALLED void* __throw_setup_ptr(const void* type, size_t size, const u8* levels) {
+  return make(type, size, 0, levels, 0);
+}
 CALLED void* __throw_setup_dtor(const void* type, size_t size, int flags, void (*destroy)(void*, int)) {
   return make(type, size, flags, 0, destroy);
 }
