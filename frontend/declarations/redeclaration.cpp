@@ -97,6 +97,7 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
     declared = find_namespace_member(scope.assoc_namespace, name.header, lookup_state(lo_invisible));
   const bool is_brought_in =
       declared && declared->kind == sk_namespace_projection && !declared->is_synthesized_projection;
+  if (declared && declared->kind == sk_undefined) declared = nullptr;    // used too early, which was said
   if (declared && name.is_qualified && !is_member_of(name.qualifier_namespace, declared)) declared = nullptr;
   symbol* found = !declared || is_brought_in ? declared : underlying_symbol(declared);
   bool is_declared_here = found && (name.is_qualified || found->scope_number == scopes.stack[result.depth].number);
@@ -150,6 +151,8 @@ symbol* find_or_enter_extern_symbol(locator& name, il_type*& type, bool is_routi
         !f_types_are_compatible(known, type, is_routine ? cf_accept_error : cf_accept_error | cf_typeof_and_bounds)) {
       symbol* named = static_cast<source_corresp*>(shared->extern_descr->entity)->symbol;
       soft_error_at(msg_decl_incompatible_with_previous_use, name.position, named ? named : shared);
+      // What a block says wrongly isn't held against the file's own declaration.
+      if (shared->kind == kind && !is_routine) known = scopes.function_scope_index < 0 ? type : error_type();
       return nullptr;
     }
     type = known = composite_type(known, type);

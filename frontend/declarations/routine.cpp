@@ -91,6 +91,7 @@ void settle_storage_class(decl_parse_state& state, const locator& name, bool is_
     error_at(msg_bad_function_storage_class, state.storage_class_position);
     storage = sc_unspecified;
   }
+  constexpr uint32_t kFirstWithStatic = 30400;             // in blocks
   if (!is_definition && storage == sc_static && !is_namespace_kind(scopes.stack[scopes.decl_scope_index].kind)) {
     if (is_cplusplus()) {
       error_at(msg_block_scope_function_must_be_extern, name.position);
@@ -99,6 +100,7 @@ void settle_storage_class(decl_parse_state& state, const locator& name, bool is_
       soft_error_at(msg_block_scope_function_must_be_extern, name.position);
     else if (opt.strict_mode)
       diag_at(strict_error_or(sev_warning), msg_block_scope_function_must_be_extern, name.position);
+    if (opt.gnu_c_mode && opt.gnu_version < kFirstWithStatic) storage = sc_unspecified;
   }
 }
 
@@ -225,6 +227,11 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
     warning_at(msg_prototype_lost, name.position, found);
     return {found, false};
   }
+  if (opt.svr4_mode) {
+    warning_at(msg_not_compatible_with_previous_decl, name.position, found);
+    if (!is_definition) state.declared_type = routine->type;
+    return {found, false};
+  }
   error_at(msg_not_compatible_with_previous_decl, name.position, found);
   return {nullptr, true};
 }
@@ -311,7 +318,7 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
   storage_class written = state.effective_storage_class, storage = written;
   state.is_definition |= is_definition;
   if (const il_type* result = skip_typerefs(state.declared_type)->return_type;
-      opt.strict_mode && is_void_type(result) && own_qualifiers(result) && !state.qualifiers)
+      opt.strict_mode && !is_cplusplus() && is_void_type(result) && own_qualifiers(result) && !state.qualifiers)
     error_at(msg_qualified_void_return_type, name.position);             // through a typedef
   if (is_cplusplus() && !check_operator_function_params(state, name, nullptr)) name = error_locator();
   if (is_cplusplus()) check_placement(state, name);

@@ -29,6 +29,7 @@
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/pack.h"
+#include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -50,7 +51,7 @@ bool can_be_tentative(const decl_parse_state& state) {
 // The storage class as the context completes or refuses it.
 void settle_storage_class(decl_parse_state& state, locator& name) {
   storage_class& storage = state.effective_storage_class;
-  bool is_global_register = storage == sc_register && opt.gnu_c_mode;    // register int r asm("...")
+  const bool is_global_register = storage == sc_register && is_gnu_mode() && state.asm_name;
   if (in_file_scope() && (storage == sc_auto || storage == sc_register) && !is_global_register) {
     error_at(msg_bad_file_scope_storage_class, state.storage_class_position);
     storage = sc_unspecified;
@@ -67,6 +68,15 @@ void settle_storage_class(decl_parse_state& state, locator& name) {
   if (storage == sc_unspecified && !in_file_scope()) storage = sc_auto;
 }
 
+// Microsoft's C takes one integer type for another that holds the same values.
+bool is_tolerated_type(const il_type* earlier, const il_type* declared) {
+  earlier = skip_typerefs(earlier);
+  declared = skip_typerefs(declared);
+  return !is_cplusplus() && opt.microsoft_mode && earlier->kind == tk_integer && declared->kind == tk_integer &&
+         earlier->size == declared->size &&
+         int_kind_is_signed(earlier->integer_kind) == int_kind_is_signed(declared->integer_kind);
+}
+
 // The variable that the same scope already declares, or null when this is another one.
 il_variable* redeclared_variable(decl_parse_state& state, const locator& name, symbol* earlier, bool& is_conflict) {
   is_conflict = true;
@@ -76,8 +86,10 @@ il_variable* redeclared_variable(decl_parse_state& state, const locator& name, s
   }
   il_variable* variable = earlier->variable;
   if (!f_types_are_compatible(variable->type, state.declared_type, cf_accept_error | cf_typeof_and_bounds)) {
-    error_at(msg_not_compatible_with_previous_decl, name.position, earlier);
-    return nullptr;
+    const bool is_tolerated = is_tolerated_type(variable->type, state.declared_type);
+    diag_at(is_tolerated ? sev_warning : sev_error, msg_not_compatible_with_previous_decl, name.position, earlier);
+    if (!is_tolerated) return nullptr;
+    state.declared_type = variable->type;
   }
   is_conflict = false;
   if (!is_error_type(variable->type)) state.declared_type = composite_type(state.declared_type, variable->type);

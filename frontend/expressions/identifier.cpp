@@ -9,6 +9,7 @@
 #include "frontend/expressions/expression.h"
 #include "frontend/expressions/property.h"
 #include "frontend/expressions/scan_helpers.h"
+#include "frontend/folding/fold.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
@@ -137,7 +138,7 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
         make_variable_operand_for_symbol(s->variable, range, references, op);
       return;
     case sk_routine:
-      if (in_expression_of(ek_integral_constant) && !is_gnu_builtin(s->routine))
+      if (in_expression_of(ek_integral_constant) && !gnu_builtin_name(s->routine))
         return reject(op, msg_expr_not_integral_constant, at);
       if (is_cplusplus() && !opt.microsoft_mode && !opt.gnu_cplusplus_mode && !s->parent_namespace &&
           !strcmp(s->header->name, "main") && exprs.expr_stack_top->potentially_evaluated)

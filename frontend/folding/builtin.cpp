@@ -17,12 +17,25 @@
 namespace fe {
 namespace {
 
+// GNU C takes a program's own declarations of "strlen" and "abs" for its functions, while nothing defines them.
+bool declares_builtin(const il_routine* routine) {
+  if (!opt.gnu_c_mode || routine->is_defined || routine->builtin_function_kind || routine->storage_class == sc_static)
+    return false;
+  const il_type* type = skip_typerefs(routine->type);
+  if (type->kind != tk_routine) return false;
+  const il_param_type* param = type->routine_supplement->param_types;
+  if (!param || param->next) return false;
+  const il_type *result = skip_typerefs(type->return_type), *taken = skip_typerefs(param->type);
+  if (result->kind != tk_integer) return false;
+  if (!strcmp(routine->name, "abs"))
+    return result->integer_kind == ik_int && taken->kind == tk_integer && taken->integer_kind == ik_int;
+  return !strcmp(routine->name, "strlen") && result->integer_kind == target.size_t_int_kind && is_pointer_type(taken) &&
+         is_char_type(taken->pointed_type);
+}
+
 // "clz" for __builtin_clz, __builtin_clzl and __builtin_clzll.
 bool is_builtin(const il_routine* routine, const char* family) {
-  const char* name = routine->name ? routine->name : "";
-  constexpr size_t kPrefix = sizeof "__builtin_" - 1;
-  if (strncmp(name, "__builtin_", kPrefix)) return false;
-  name += kPrefix;
+  const char* name = gnu_builtin_name(routine);
   size_t length = strlen(family);
   if (strncmp(name, family, length)) return false;
   name += length;
@@ -40,6 +53,13 @@ const il_constant* constant_of(const il_expr_node* node, constant_kind kind) {
 }
 
 } // namespace
+
+const char* gnu_builtin_name(const il_routine* routine) {
+  constexpr size_t kPrefix = sizeof "__builtin_" - 1;
+  if (!routine || !routine->name) return nullptr;
+  if (routine->builtin_function_kind && !strncmp(routine->name, "__builtin_", kPrefix)) return routine->name + kPrefix;
+  return declares_builtin(routine) ? routine->name : nullptr;
+}
 
 static bool fold_bit_count_builtin(const il_routine* routine, const il_expr_node* argument, il_constant* result) {
   const il_constant* constant = constant_of(argument, ck_integer);
@@ -97,7 +117,7 @@ static bool fold_pow_builtin(const il_constant* base, const il_constant* exponen
 static const il_constant* floating_argument(const il_expr_node* node) { return constant_of(node, ck_float); }
 
 bool fold_builtin_call(const il_routine* routine, const il_expr_node* arguments, il_constant* result) {
-  if (!routine->name || strncmp(routine->name, "__builtin_", 10)) return false;
+  if (!gnu_builtin_name(routine)) return false;
   const il_expr_node* second = arguments ? arguments->next : nullptr;
   il_type* type = skip_typerefs(routine->type)->return_type;
   auto floating = [&](double value) {

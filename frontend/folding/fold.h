@@ -64,6 +64,8 @@ bool string_literal_of_pointer_expr(const il_expr_node* pointer, il_constant*& s
 
 // --- Built-in functions and operators ---
 
+// "clz" for __builtin_clz; null: its calls are no constants.
+const char* gnu_builtin_name(const il_routine* routine);
 // A call of one of GNU C's functions: __builtin_clz(8), __builtin_strlen("abc").
 bool fold_builtin_call(const il_routine* routine, const il_expr_node* arguments, il_constant* result);
 // The value of an enk_builtin_operation node. keep_operation: the constant remembers it as its expression.

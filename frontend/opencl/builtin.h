@@ -40,7 +40,6 @@ extern thread_local opencl_builtin_state& opencl_builtins;
 
 void declare_gnu_builtins();           // of GNU C and the host's processor, in every dialect
 symbol* gnu_builtin_named(const symbol_header* name);    // __builtin_clz and its like, declared now; null: none
-bool is_gnu_builtin(const il_routine* routine);          // whose call may be a constant
 void declare_opencl_shufflevector();   // with the latter
 void declare_opencl_builtins();        // behind opencl_type_init: what the names so far stand for, and the special ones
 void declare_opencl_builtins_named(symbol_header* name); // which is new

@@ -137,10 +137,6 @@ static constexpr struct { const char *name, *type; uint16_t kind; } kGnuRows[] =
     {"fpclassify", "int(...)", bfk_fpclassify},
 };
 
-bool is_gnu_builtin(const il_routine* routine) {
-  return routine && routine->builtin_function_kind && routine->name && !strncmp(routine->name, "__builtin_", 10);
-}
-
 symbol* gnu_builtin_named(const symbol_header* name) {
   constexpr size_t kPrefix = sizeof "__builtin_" - 1;
   if (!is_gnu_mode() || strncmp(name->name, "__builtin_", kPrefix)) return nullptr;
