@@ -365,7 +365,11 @@ class member_scanner {
     if (state.special_kind || name.is_error || name.header != class_->symbol->header) return;
     bool is_function = is_function_type(state.declared_type);
     if (!is_function && state.written_storage_class == sc_unspecified) return;
-    if (is_function && !state.has_type_specifier) error_at(msg_bad_constructor_decl, state.start); // *C();
+    const bool is_class_itself =
+        state.written_storage_class == sc_typedef && skip_typerefs(state.declared_type) == class_;
+    if (is_class_itself)                                 // typedef C C;
+      diag_at(strict_error_or(sev_warning), msg_class_and_member_name_conflict, name.position);
+    else if (is_function && !state.has_type_specifier) error_at(msg_bad_constructor_decl, state.start);  // *C();
     else error_at(is_function ? msg_return_type_on_constructor : msg_class_and_member_name_conflict, name.position);
     name = error_locator();
   }
@@ -721,6 +725,14 @@ void declare_anonymous_union(decl_parse_state& state) {
   else if (is_outside && storage != sc_static) error_at(msg_bad_file_scope_storage_class, state.storage_class_position);
   if (is_outside) storage = sc_static;
   else if (storage == sc_extern || storage == sc_unspecified) storage = sc_auto;
+  if (const address_space_code space = address_space_of(state.qualifiers);
+      state.qualifiers & ~address_space_qualifier(space)) {
+    constexpr uint32_t kFirstWithout = 40002;
+    const bool keeps = !opt.gnu_cplusplus_mode || opt.gnu_version < kFirstWithout;
+    warning_at(keeps ? msg_nonstandard_anonymous_union_qualifier : msg_anonymous_union_qualifier_ignored, state.start);
+    if (!keeps)
+      state.specifier_type = make_qualified_type(skip_typerefs(state.specifier_type), address_space_qualifier(space));
+  }
   symbol* object = make_anonymous_parent_object_symbol(sk_variable, state.start, scopes.top().number);
   il_variable* variable = object->variable = make_variable(state.specifier_type, storage, scopes.decl_scope_index);
   link_entity_to_symbol(variable, object);

@@ -64,7 +64,11 @@ class operator_check {
   void check_deallocation() {
     if (!has_first_parameter()) return;
     const il_param_type& first = *routine_.param_types;
-    if (!is_error_type(first.type) && !points_to_void(first.type))
+    const il_type* pointer = skip_typerefs(first.type);
+    const bool is_old = opt.cfront_2_1_mode && pointer->kind == tk_pointer && is_void_type(pointer->pointed_type);
+    if (is_old && !points_to_void(first.type))           // const void *
+      warning_at(msg_bad_first_arg_type_for_operator_delete, place_of(first));
+    else if (!is_error_type(first.type) && !points_to_void(first.type))
       fail(msg_bad_first_arg_type_for_operator_delete, place_of(first));
     if (!is_error_type(type_.return_type) && !is_void_type(type_.return_type))
       fail(msg_bad_return_type_for_op_delete, at_);

@@ -3,6 +3,7 @@
 
 #include "frontend/base/trace.h"
 #include "frontend/classes/open_class.h"
+#include "frontend/classes/state.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
@@ -39,17 +40,27 @@ bool is_repeated(symbol*& earlier, const locator& name, il_type* type) {
     return is_same;
   }
   if (earlier->kind != sk_type) return false;
-  bool identical = f_identical_types(earlier->type, type);
-  if (!identical && !f_types_are_compatible(earlier->type, type, cf_accept_error | cf_strict_enum)) return false;
+  const bool identical = f_identical_types(earlier->type, type);
+  const bool is_similar = f_types_are_compatible(earlier->type, type, cf_accept_error | cf_strict_enum) ||
+                          (opt.microsoft_bugs && !is_cplusplus() && has_kind(earlier->type, tk_integer) &&
+                           interchangeable_types(earlier->type, type));
+  if (!identical && !is_similar) return false;
   if (!is_cplusplus())
     diag_at(strict_error_or(sev_warning), identical ? msg_duplicate_typedef : msg_similar_typedef, name.position);
+  else if (earlier->is_class_member && !opt.strict_mode &&
+           symbol_il_source_corresp(earlier)->access != classes.innermost->access)
+    warning_at(msg_cannot_change_access, name.position, earlier);
   else if (earlier->is_class_member)
     diag_at(strict_error_or(sev_warning), msg_duplicate_typedef_in_class, name.position);
   return true;
 }
 
 void check_size_t(const locator& name, const il_type* type) {
-  if (scopes.function_scope_index >= 0 || is_error_type(type) || strcmp(name.header->name, "size_t")) return;
+  const scope_stack_entry& scope = scopes.stack[scopes.decl_scope_index];
+  const il_namespace* space = scope.assoc_namespace;
+  const bool is_standard =
+      is_namespace_kind(scope.kind) && (!space || (space->name && !strcmp(space->name, "std")));
+  if (!is_standard || is_error_type(type) || strcmp(name.header->name, "size_t")) return;
   const il_type* object = skip_typerefs(type);
   if (object->kind != tk_integer || object->integer_kind != target.size_t_int_kind || type_qualifiers(type, false))
     warning_at(msg_unexpected_type_for_size_t, name.position, integer_type(target.size_t_int_kind));

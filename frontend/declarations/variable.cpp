@@ -6,6 +6,7 @@
 #include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
+#include "frontend/declarations/exception_spec.h"
 #include "frontend/declarations/initializer.h"
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/declarations/redeclaration.h"
@@ -92,6 +93,7 @@ il_variable* redeclared_variable(decl_parse_state& state, const locator& name, s
     state.declared_type = variable->type;
   }
   is_conflict = false;
+  if (is_cplusplus()) check_exception_spec(state.declared_type, earlier, name.position);
   if (!is_error_type(variable->type)) state.declared_type = composite_type(state.declared_type, variable->type);
   return variable;
 }

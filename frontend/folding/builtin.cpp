@@ -57,7 +57,7 @@ const il_constant* constant_of(const il_expr_node* node, constant_kind kind) {
 const char* gnu_builtin_name(const il_routine* routine) {
   constexpr size_t kPrefix = sizeof "__builtin_" - 1;
   if (!routine || !routine->name) return nullptr;
-  if (routine->builtin_function_kind && !strncmp(routine->name, "__builtin_", kPrefix)) return routine->name + kPrefix;
+  if (!strncmp(routine->name, "__builtin_", kPrefix)) return routine->name + kPrefix;
   return declares_builtin(routine) ? routine->name : nullptr;
 }
 

@@ -409,6 +409,12 @@ TEST(RareMessages, Declarations) {
       {"1:1142w", "struct S { template<class T> void f() { } }; void g(S s) { s.template f<int>(); } "
                   "template<class T> void h(T t) { t.template f<int>(); } void k(S s) { h(s); }"},
       {"2:65", "typedef int T; struct S { int a; }\nT f() { S s = { 1 }; return s.a; }"},
+      {"1:1569w", "static const union { int a; }; void f() { a = 1; }"},
+      {"1:1568w 1:139", "static const union { int a; }; void f() { a = 1; }", {"--no_g++"}},
+      {"1:539", "extern void (*p)() throw(int); extern void (*p)() throw(char);"},
+      {"1:723w 2:283w", "struct A { typedef int T; private: typedef int T; };\nstruct B { typedef B B; };"},
+      {"3:870w", "namespace N { typedef short size_t; } struct C { typedef short size_t; };\n"
+                 "namespace std {\ntypedef short size_t; }"},
       {"1:172 2:64w 2:1003", "extern \"C\" ;\nstatic int;"},
       {"1:435 1:618 1:619", "extern \"C\" enum E { a }; void f(int (*p)[]); void g(int (&p)[]);", {"--strict"}},
       {"1:471 1:1661", "template<class T> struct A { }; typedef struct { } *U; void f() { struct L { }; A<L> *a = 0; "
@@ -510,6 +516,7 @@ TEST(RareMessages, DeclarationsInC) {
       {"register int a;\nregister int b asm(\"ebx\");", "1:152", c},
       {"int f(void) { return a + g(1); }\nint a; int g(int x) { return a + x; }", "1:20 1:226", c},
       {"int f(void) { extern int a; { extern float a; } return 0; }\nfloat a;", "1:162", c},
+      {"typedef int T; typedef long T;", "1:986w", {"--opencl=0", "--microsoft", "--microsoft_bugs"}},
       {"extern int a;\nlong a; int b;\nunsigned b;", "2:150w 3:150", {"--opencl=0", "--microsoft"}},
       {"int f(int);\nlong f(int a) { return a; }", "2:150w", {"--opencl=0", "--no_gcc", "--no_c99", "--svr4"}},
       {"int f(a) typedef int T; T a; { T b = a; return b; }", "1:99w 1:234w", c},
