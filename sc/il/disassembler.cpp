@@ -402,13 +402,10 @@ const uint32_t* IlDisassembler::PrintInstruction(const uint32_t* at) {
 
 void IlDisassembler::PrintForm(uint32_t token, uint32_t opcode) {
   const uint32_t control = ControlOf(token), *at = layout.operands;
-  // Operands in parentheses: "(r0,r1" for results.
   const auto results = [&] {
     for (uint32_t i = 0; i < layout.dsts; ++i) {
       if (i) Put(",");
-      const size_t start = line.size();
       at = PrintDestination(at);
-      line.erase(line.find(' ', start), 1);
     }
   };
   const auto arguments = [&](const char* separator) {
@@ -925,7 +922,7 @@ const uint32_t* IlDisassembler::PrintDestination(const uint32_t* at) {
     else if (relative == 2 && !isIndexed)
       Put("Error! Field relative_address == IL_ADDR_REG_RELATIVE not supported for this reg type.");
     else
-      PrintIndex(part, isIndexed, type == REG_OUTPUT && relative == 2 ? part.number : 0, at);
+      PrintIndex(part, isIndexed, type == REG_OUTPUT ? part.number : 0, at);
   }
   PrintMask(part.modifiers);
   return after;

@@ -186,6 +186,7 @@ class Translation {
   TokenClass      next_ = END_OF_TEXT;
   bool            peeked_ = false;
   bool            fatal_ = false;
+  bool            writesFloats_ = false;   // numbers behind the destination are its literals, not registers
   int             quiet_ = 0;          // syntax errors are silent until so many tokens have been accepted
   int             syntaxErrors_ = 0;
   uint32_t        leadingWords_ = 0;   // of comments in front of the program
@@ -200,6 +201,7 @@ bool Translation::xlt_parse() {
     scanner_.opcodeRow = 0;
     scanner_.floatLiterals = false;
     scanner_.usageGiven = false;
+    writesFloats_ = false;
     const bool fits = Statement();
     if (out_.failed()) Fatal("out of memory");
     if (fatal_) return false;
@@ -375,12 +377,8 @@ bool Translation::InputOrOutput(uint32_t word) {
 bool Translation::LiteralInstruction(uint32_t word) {
   const OperandCounts counts = CountOperands(word);
   xlt_emit_word(word);
-  uint32_t type;
-  if (counts.dsts) {
-    if (!Destination(&type)) return false;
-    // Floats but for boolean and integer constants, and buffers.
-    scanner_.floatLiterals = type != 0 && type != 2 && type != 30 && type != 31 && type != 35 && type != 38;
-  }
+  if (counts.dsts && !Destination()) return false;
+  scanner_.floatLiterals = writesFloats_;
   if (counts.srcs && !Source()) return false;
   return (counts.dsts + counts.srcs == 0 || Skip(',')) && Literals(counts.data);
 }
@@ -950,7 +948,7 @@ void Translation::EmitOperand(const Operand& operand, bool modified, uint32_t mo
 
 // A source: a register with its modifiers, or a number where a register's number is meant.
 bool Translation::Source() {
-  if (At(INTEGER_LITERAL)) return scanner_.token.value <= 0xffff && Label();
+  if (At(INTEGER_LITERAL)) return !writesFloats_ && scanner_.token.value <= 0xffff && Label();
   Operand operand;
   if (!RegisterText(operand)) return false;
   uint32_t modifiers = 0x3210;
@@ -991,7 +989,9 @@ bool Translation::Destination(uint32_t* type) {
     if (!WriteMask(mask)) return false;
     modified = true;
   }
-  if (type) *type = RegisterTypeOf(operand.token);
+  const uint32_t itsType = RegisterTypeOf(operand.token);
+  if (type) *type = itsType;
+  writesFloats_ = !operand.buffer && itsType != 0 && itsType != 2;   // but for boolean and integer constants
   EmitOperand(operand, modified, modifiers | mask);
   return true;
 }

@@ -27,7 +27,7 @@ std::string disassemble(const std::vector<uint32_t>& words) {
 TEST(IlDisassembler, PrintsTheTranslatorsWords) {
   const std::string macro =
       "mdef(16383)_out(1)_in(2)\nmov r0, in0\ndiv_zeroop(infinity) r0.x___, r0.x, "
-      "r1.x\nmcall(5)(r0,r1),(r2,r3)\nmend\n";
+      "r1.x\nmcall(5)(_sat r0, r1),(r2,r3)\nmend\n";
   const std::string text = macro + R"(il_cs_2_0
 dcl_cb cb0[15]
 dcl_literal l0, 0x00000004, 0x00000001, 0x00000002, 0x00000003
@@ -46,10 +46,11 @@ whileloop_unroll(0)
         add_prec(xy)_sat_x2_rtz r0.xy_1, r1.wzyx_neg(xw)_abs, cb[2][7]
     else
         mov r[a0.y+2], x1[r2.x+3]
+        mov o[a0.y+2], r1
     endif
 endloop
 sample_resource(3)_sampler(2)_coordtype(unnormalized)_aoffimmi(1.0,-1.0,0.5) r0, r1
-transform_vertices_num(2) (r0,r1 ), ( r2, r3, r4 )
+transform_vertices_num(2) ( r0, r1 ), ( r2, r3, r4 )
 fence_threads_lds
 call 7
 endmain
