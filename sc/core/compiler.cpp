@@ -94,6 +94,10 @@ SCShaderOutput* Compiler::GetSecondHalf() const {
 
 void Compiler::BeginConstantLists() {
   SCShaderOutput* const record = GetStageOutputRecord();
+  record->userDataRequestCount = 0;
+  std::fill(std::begin(record->userDataRequests), std::end(record->userDataRequests), 0);   // images hold them all
+  std::fill(std::begin(record->fConstantUsage), std::end(record->fConstantUsage), 0);
+  std::fill(std::begin(record->fArrayConstantUsage), std::end(record->fArrayConstantUsage), 0);
   const SCShaderOutput* const second = GetSecondHalf();
   auto begin = [](auto& list, uint32_t& capacity, uint32_t& count, const auto& other, uint32_t otherCapacity,
                   uint32_t otherCount) { list = other + otherCount, capacity = otherCapacity - otherCount, count = 0; };

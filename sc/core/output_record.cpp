@@ -154,6 +154,7 @@ uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
 uint32_t SCShaderInfoCS::FillOutput(SCShaderOutput* record) {
   if (uint32_t error = SCShaderInfo::FillOutput(record)) return error;
   SCShaderOutputCS* compute = static_cast<SCShaderOutputCS*>(record);
+  compute->size = sizeof *compute;
   SCTargetInfo::CsResources resources = {};
   resources.groupIdX = usesGroupIdX;
   resources.groupIdY = usesGroupIdY;
@@ -246,6 +247,7 @@ void WriteOutputMapping(const SCShaderInfo* info, SCShaderOutputVS* vertex) {
 uint32_t FillGroupOutput(const SCShaderInfoVS* info, uint32_t positions, SCShaderOutputEsGs* whole) {
   const Compiler* compiler = info->compiler;
   const SCTargetInfo* target = compiler->targetInfo;
+  whole->size = sizeof *whole;
   whole->vsFlagA = info->vsFlagA;
   whole->PA_CL_VS_OUT_CNTL = target->PackVsOutControl(info);
   whole->SPI_VS_OUT_CONFIG = SCTargetInfo::PackVsOutConfig(
@@ -283,6 +285,7 @@ uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) {
   if (UsesMergedStage()) return FillGroupOutput(this, CountPositionExports(), static_cast<SCShaderOutputEsGs*>(record));
   SCShaderOutputVS* vertex = static_cast<SCShaderOutputVS*>(record);
   const SCTargetInfo* target = compiler->targetInfo;
+  vertex->size = sizeof *vertex;
   vertex->vsFlagA = vsFlagA;
   vertex->PA_CL_VS_OUT_CNTL = target->PackVsOutControl(this);
   // The field holds one less than there are.
@@ -334,6 +337,7 @@ uint32_t SCShaderInfoPS::FillOutput(SCShaderOutput* record) {
   if (uint32_t error = SCShaderInfo::FillOutput(record)) return error;
   SCShaderOutputPS* pixel = static_cast<SCShaderOutputPS*>(record);
   const SCShaderDescription* stage = description();
+  pixel->size = sizeof *pixel;
   int32_t count = maxInputIndex + 1;
   if (UsesParamSlots() && compiler->family != chip::Hestel) count = std::min(count, 1);   // where all of them lie
   pixel->SPI_PS_INPUT_ADDR = SCTargetInfo::PackPsInputEnables(this);
@@ -398,6 +402,7 @@ uint32_t SCShaderInfoGS::FillOutput(SCShaderOutput* record) {
   if (uint32_t error = SCShaderInfo::FillOutput(record)) return error;
   SCShaderOutputGS* whole = static_cast<SCShaderOutputGS*>(record);
   SCGeometryPart& part = whole->geometry;
+  whole->size = sizeof *whole;
   bool uniqueTypes = false;
   for (uint32_t stream = 1; stream < 4; ++stream)
     uniqueTypes |= streamMask >> stream & 1 && streamPrimType[stream] != streamPrimType[0];
@@ -421,6 +426,7 @@ uint32_t SCShaderInfoHS::FillOutput(SCShaderOutput* record) {
   if (uint32_t error = SCShaderInfo::FillOutput(record)) return error;
   SCShaderOutputHS* whole = static_cast<SCShaderOutputHS*>(record);
   SCHullPart& part = whole->hull;
+  whole->size = sizeof *whole;
   part.SPI_SHADER_PGM_RSRC2_HS = compiler->targetInfo->PackHsResources(whole->ScratchSize != 0, userSgprCount,
                                                                        compiler->limits->GetStageModeBits(), false);
   part.numInputCP = numInputCP, part.numOutputCP = numOutputCP, part.numPatchConst = numPatchConst;

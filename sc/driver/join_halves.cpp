@@ -40,7 +40,6 @@ void JoinCommon(Compiler* compiler, SCShaderOutput* to, const SCShaderOutput* fi
                 uint32_t capacity) {
   const SCShaderOutput client = *to;
   *to = first ? *first : *second;
-  to->size = client.size;
   if (!first || !second) return;
   auto most = [to, second](uint32_t SCShaderOutput::*field) { to->*field = std::max(to->*field, second->*field); };
   for (uint32_t SCShaderOutput::*field :
@@ -141,6 +140,7 @@ void Compiler::JoinHalves() {
     const SCShaderOutputVS* first = local ? static_cast<SCShaderOutputVS*>(stageOutputs[HwLocal]) : nullptr;
     const SCShaderOutputHS* second = hull ? static_cast<SCShaderOutputHS*>(stageOutputs[HwHull]) : nullptr;
     JoinCommon(this, to, first, second, local ? local->description->userElementCapacity : 0);
+    to->size = sizeof *to;
     if (first) {
       TakeVertexPart(to, first);
       to->vgprCompCnt = first->vgprCompCnt, to->lsStride = first->lsStride;
@@ -156,6 +156,7 @@ void Compiler::JoinHalves() {
     const SCShaderOutputVS* first = before ? static_cast<SCShaderOutputVS*>(stageOutputs[HwExport]) : nullptr;
     const SCShaderOutputGS* second = geometry ? static_cast<SCShaderOutputGS*>(stageOutputs[HwGeometry]) : nullptr;
     JoinCommon(this, to, first, second, before ? before->description->userElementCapacity : 0);
+    to->size = sizeof *to;
     if (first) {
       TakeVertexPart(to, first);
       to->esGsRingItemSize = first->esGsRingItemSize;

@@ -107,8 +107,12 @@ void SCDumpHwState(void* printHandle, const SCShaderOutput* output, const void* 
                    SCPrintCallback callback) {
   if (!output || !callback) return;
   if (code) ListStage(printHandle, output, code, &callback);
-  if (copyShaderCode && output->shaderKind == SCStageGS && output->size >= sizeof(SCShaderOutputGS))
-    ListCopyShader(printHandle, static_cast<const SCShaderOutputGS*>(output), copyShaderCode, &callback);
+  const SCGeometryPart* geometry = nullptr;
+  if (output->size == sizeof(SCShaderOutputEsGs)) geometry = &static_cast<const SCShaderOutputEsGs*>(output)->geometry;
+  else if (output->shaderKind == SCStageGS && output->size >= sizeof(SCShaderOutputGS))
+    geometry = &static_cast<const SCShaderOutputGS*>(output)->geometry;
+  if (copyShaderCode && geometry)
+    ListCopyShader(printHandle, output, geometry->copyShader.codeLenInByte, copyShaderCode, &callback);
 }
 
 }  // namespace sc

@@ -80,7 +80,6 @@ uint32_t Compile(void* handle, SC_SRCSHADER* source, SCShaderOutput* output) {
                          : output->size && output->size < size
                              ? uint32_t(sc::SCFatalTypeTooSmall)  // the client counted on another stage
                              : compiler->Compile(output, source);
-  if (!error && !output->size) output->size = size;               // who shows the record goes by it
   return sc::mapInternalErrorCode(error);
 }
 

@@ -399,7 +399,8 @@ struct SCDefinedConst {
 };
 
 // What every output record starts with. The client writes `size`, the shader kind, the chip id and the
-// code-buffer slot; a compile fills the rest. The stage's own part follows, see the records below.
+// code-buffer slot; a compile fills the rest, and makes `size` that of the record that it has written: who shows one goes
+// by it. The stage's own part follows, see the records below.
 struct SCShaderOutput {
   uint32_t size;                                       // 0    bytes of the whole record
   uint32_t spare1;                                     // 1

@@ -82,6 +82,8 @@ class StageDump {
   }
 
   void Vertex(const SCShaderOutputVS& vertex, bool isDomain) const;
+  void LocalHull(const SCShaderOutputLsHs& pair) const;
+  void ExportGeometry(const SCShaderOutputEsGs& pair, bool isDomain) const;
   void Pixel(const SCShaderOutputPS& pixel) const;
   void Geometry(const SCGeometryPart& geometry) const;
   void Hull(const SCHullPart& hull) const;
@@ -99,6 +101,12 @@ class StageDump {
   void PrintRegister(Register reg, uint32_t value) const;
   void Words(const char* format, const uint32_t* words, uint32_t count) const;
   void Masks(const char* name, const uint32_t* words, uint32_t count) const;
+  void VertexInputs(const uint32_t (&mapping)[32], uint32_t count) const;
+  void VertexOutputs(const SCShaderOutputVS& vertex) const;
+  template <class Record>
+  void PatchInputs(const Record& domain) const;
+  template <class Record>
+  void VertexExports(const Record& vertex) const;
   void UserElements(const char* count, const UserDataElement* elements, uint32_t size) const;
   void UserElement(const UserDataElement& element, uint32_t index) const;
   void Constants() const;
@@ -332,18 +340,20 @@ void StageDump::Masks(const char* name, const uint32_t* words, uint32_t count) c
   for (uint32_t i = 0; i < count; ++i) print(i ? ", 0x%08X" : " 0x%08X", words[i]);
 }
 
-void StageDump::Vertex(const SCShaderOutputVS& vertex, bool isDomain) const {
+void StageDump::VertexInputs(const uint32_t (&mapping)[32], uint32_t count) const {
   print("; ----------------- VS Data ------------------------\n");
   print("; Input Semantic Mappings\n");
-  if (!vertex.inputCount) print(";    No input mappings\n");
-  for (uint32_t i = 0; i < std::min<uint32_t>(vertex.inputCount, std::size(vertex.inputMapping)); ++i) {
-    const uint32_t input = vertex.inputMapping[i], first = input >> 20 & 255, more = input >> 28 & 3;
+  if (!count) print(";    No input mappings\n");
+  for (uint32_t i = 0; i < std::min<uint32_t>(count, std::size(mapping)); ++i) {
+    const uint32_t input = mapping[i], first = input >> 20 & 255, more = input >> 28 & 3;
     print(";   [%u] %s, usageIdx %2u, channelMask %2u", i, UsageName(input), input >> 8 & 255, input >> 16 & 15);
     if (more) print(", v[%u:%u]", first, first + more);
     else print(", v%u", first);
     print("\n");
   }
+}
 
+void StageDump::VertexOutputs(const SCShaderOutputVS& vertex) const {
   print("; Output Semantic Mappings\n");
   const uint32_t outputs =
       std::min({vertex.outputMappingCount, vertex.paramExportCount, uint32_t(std::size(vertex.outputMapping))});
@@ -358,7 +368,35 @@ void StageDump::Vertex(const SCShaderOutputVS& vertex, bool isDomain) const {
       print(";   [%u] %s, %s usageIdx %u, paramIdx %u, paramSlot %u\n", i, UsageName(first),
             first >> 24 & 1 ? " d16," : "", index, param, slot);
   }
+}
 
+template <class Record>
+void StageDump::PatchInputs(const Record& domain) const {
+  print("; ----------------- DS Data ------------------------\n");
+  print("; Input Patch Constant Usage\n");
+  const auto& constants = domain.patchConstants;
+  if (!constants.count) print(";   No used input patch constants\n");
+  for (uint32_t i = 0; i < std::min<uint32_t>(constants.count, std::size(constants.entries)); ++i)
+    print(";   [%u] numberIdx %2u, channelMask %2u\n", i, constants.entries[i] & 255, constants.entries[i] >> 8 & 15);
+  Usage(domain.controlPoints, "; Input Control Point Usage\n", ";   No used input control point\n");
+}
+
+// What tells the hardware where the program's results go.
+template <class Record>
+void StageDump::VertexExports(const Record& vertex) const {
+  PrintRegister(Register::PA_CL_VS_OUT_CNTL, vertex.PA_CL_VS_OUT_CNTL);
+  PrintRegister(Register::SPI_VS_OUT_CONFIG, vertex.SPI_VS_OUT_CONFIG);
+  PrintRegister(Register::SPI_SHADER_POS_FORMAT, vertex.SPI_SHADER_POS_FORMAT);
+  const uint32_t streams = vertex.VGT_STRMOUT_CONFIG;
+  print("VGT_STRMOUT_CONFIG = 0x%x\n", streams);
+  if (streams >> 31) print("VGT_STRMOUT_CONFIG:RAST_STREAM_MASK = %u\n", streams >> 8 & 15);
+  else print("VGT_STRMOUT_CONFIG:RAST_STREAM = %u\n", streams >> 4 & 7);
+  for (uint32_t i = 0; i < 4; ++i) print("VGT_STRMOUT_CONFIG:STREAMOUT_%u_EN = %u\n", i, streams >> i & 1);
+}
+
+void StageDump::Vertex(const SCShaderOutputVS& vertex, bool isDomain) const {
+  VertexInputs(vertex.inputMapping, vertex.inputCount);
+  VertexOutputs(vertex);
   const SCTransformShaderDesc& t = vertex.transform;
   if (t.returnAddressSgpr) {
     print("\n");
@@ -372,28 +410,12 @@ void StageDump::Vertex(const SCShaderOutputVS& vertex, bool isDomain) const {
     Masks("; vgpr_mod           =", t.vgprMod, 8);
     print("\n");
   }
-  if (isDomain) {
-    print("; ----------------- DS Data ------------------------\n");
-    print("; Input Patch Constant Usage\n");
-    const auto& constants = vertex.patchConstants;
-    if (!constants.count) print(";   No used input patch constants\n");
-    for (uint32_t i = 0; i < std::min<uint32_t>(constants.count, std::size(constants.entries)); ++i)
-      print(";   [%u] numberIdx %2u, channelMask %2u\n", i, constants.entries[i] & 255, constants.entries[i] >> 8 & 15);
-    Usage(vertex.controlPoints, "; Input Control Point Usage\n", ";   No used input control point\n");
-  }
+  if (isDomain) PatchInputs(vertex);
   Common();
   print("\n");
 
   PrintRegister(Register::SPI_SHADER_PGM_RSRC2_VS, vertex.SPI_SHADER_PGM_RSRC2_VS);
-  PrintRegister(Register::PA_CL_VS_OUT_CNTL, vertex.PA_CL_VS_OUT_CNTL);
-  PrintRegister(Register::SPI_VS_OUT_CONFIG, vertex.SPI_VS_OUT_CONFIG);
-  PrintRegister(Register::SPI_SHADER_POS_FORMAT, vertex.SPI_SHADER_POS_FORMAT);
-  const uint32_t streams = vertex.VGT_STRMOUT_CONFIG;
-  print("VGT_STRMOUT_CONFIG = 0x%x\n", streams);
-  if (streams >> 31) print("VGT_STRMOUT_CONFIG:RAST_STREAM_MASK = %u\n", streams >> 8 & 15);
-  else print("VGT_STRMOUT_CONFIG:RAST_STREAM = %u\n", streams >> 4 & 7);
-  for (uint32_t i = 0; i < 4; ++i) print("VGT_STRMOUT_CONFIG:STREAMOUT_%u_EN = %u\n", i, streams >> i & 1);
-
+  VertexExports(vertex);
   PrintIf("; vgprCompCnt               = %u\n", vertex.vgprCompCnt);
   PrintIf("; exportVertexSize          = %u\n", vertex.exportVertexSize);
   PrintIf("; lsStride                  = %u\n", vertex.lsStride);
@@ -468,6 +490,32 @@ void StageDump::Hull(const SCHullPart& hull) const {
   PrintIf("; cpStride                  = %u\n", hull.cpStride);
   PrintIf("; numThreadsPerPatch        = %u\n", hull.numThreadsPerPatch);
   PrintIf("; tessFactorStride          = %u\n", hull.tessFactorStride);
+}
+
+// Two programs that run as one have a record together: what they have in common is said once.
+void StageDump::LocalHull(const SCShaderOutputLsHs& pair) const {
+  VertexInputs(pair.inputMapping, pair.inputCount);
+  Hull(pair.hull);
+  PrintIf("; vgprCompCnt               = %u\n", pair.vgprCompCnt);
+  PrintIf("; exportVertexSize          = %u\n", pair.exportVertexSize);
+  PrintIf("; lsStride                  = %u\n", pair.lsStride);
+}
+
+// A program that rejects triangles has such a record to itself. Its outputs stand where a pair's are copied.
+void StageDump::ExportGeometry(const SCShaderOutputEsGs& pair, bool isDomain) const {
+  const SCShaderOutputVS& copyShader = pair.geometry.copyShader;
+  VertexInputs(pair.inputMapping, pair.inputCount);
+  if (!copyShader.codeLenInByte) VertexOutputs(copyShader);
+  if (isDomain) PatchInputs(pair);
+  Geometry(pair.geometry);
+  VertexExports(pair);
+  PrintIf("; exportVertexSize          = %u\n", pair.exportVertexSize);
+  PrintIf("; esGsRingItemSize          = %u\n", pair.esGsRingItemSize);
+  Masks("; sgpr_mod =", pair.sgpr_mod, 4);
+  print("\n");
+  Masks("; vgpr_mod =", pair.vgpr_mod, 8);
+  print("\n");
+  if (copyShader.codeLenInByte) StageDump(print, copyShader, output.chipId).Vertex(copyShader, false);
 }
 
 void StageDump::Compute(const SCShaderOutputCS& compute) const {
@@ -588,6 +636,9 @@ void SCDumpShaderData(void* printHandle, const SCShaderOutput* output, SCPrintCa
   if (!output || !callback) return;
   const ClientPrinter print{printHandle, callback};
   const StageDump dump(print, *output, output->chipId);
+  if (output->size == sizeof(SCShaderOutputLsHs)) return dump.LocalHull(*static_cast<const SCShaderOutputLsHs*>(output));
+  if (output->size == sizeof(SCShaderOutputEsGs))
+    return dump.ExportGeometry(*static_cast<const SCShaderOutputEsGs*>(output), output->shaderKind == SCStageDS);
   switch (output->shaderKind) {
     case SCStageVS: case SCStageDS:
       if (auto* vertex = As<SCShaderOutputVS>(output)) return dump.Vertex(*vertex, output->shaderKind == SCStageDS);

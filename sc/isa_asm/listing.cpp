@@ -79,13 +79,12 @@ bool ListStage(void* printHandle, const SCShaderOutput* output, const void* code
                       "");
 }
 
-bool ListCopyShader(void* printHandle, const SCShaderOutputGS* output, const void* code,
+bool ListCopyShader(void* printHandle, const SCShaderOutput* output, uint32_t size, const void* code,
                     const SCPrintCallback* printRecord) {
   const Lister lister{printHandle, printRecord};
-  return lister.EndIf(
-      lister.DisassembleObject(code, output->objectHeaderByteSize, output->geometry.copyShader.codeLenInByte,
-                               mapChipIdToFamily(output->chipId), Vertex, "Copy_Shader"),
-      "cs");
+  return lister.EndIf(lister.DisassembleObject(code, output->objectHeaderByteSize, size,
+                                               mapChipIdToFamily(output->chipId), Vertex, "Copy_Shader"),
+                      "cs");
 }
 
 bool ListFetchShader(void* printHandle, const void* code, uint32_t size, uint32_t family,

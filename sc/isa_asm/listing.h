@@ -9,7 +9,7 @@ namespace sc {
 bool ListStage(void* printHandle, const SCShaderOutput* output, const void* code, const SCPrintCallback* printRecord);
 
 // The second program of a geometry shader, which moves vertices from the ring to where they are exported.
-bool ListCopyShader(void* printHandle, const SCShaderOutputGS* output, const void* code,
+bool ListCopyShader(void* printHandle, const SCShaderOutput* output, uint32_t size, const void* code,
                     const SCPrintCallback* printRecord);
 
 // Code that loads vertices for another shader.

@@ -182,6 +182,28 @@ TEST(ShaderDataDump, GraphicsStages) {
   EXPECT_TEXT(";   [0] vertexIdx  2, elementIdx  3, channelMask  1\n", dump(*hull));
 }
 
+// Records of two programs that run as one, whichever of them the client calls it by.
+TEST(ShaderDataDump, Pairs) {
+  auto local = record<SCShaderOutputLsHs>(SCStageHS, 16);
+  local->inputCount = 1, local->inputMapping[0] = 6 | 2 << 8 | 3 << 16 | 4 << 20;
+  local->hull.numInputCP = 5, local->lsStride = 7;
+  std::string text = dump(*local);
+  EXPECT_TEXT("VS Data ------------------------\n; Input Semantic Mappings\n;   [0] generic, ", text);
+  EXPECT_TEXT("\n; numInputCP                = 5\n; lsStride                  = 7\n", text);
+
+  auto geometry = record<SCShaderOutputEsGs>(SCStageVS, 16);
+  geometry->geometry.copyShader.outputMappingCount = geometry->geometry.copyShader.paramExportCount = 1;
+  geometry->geometry.maxOutputVertexCount = 3, geometry->esGsRingItemSize = 4;
+  text = dump(*geometry);
+  EXPECT_TEXT(";    No input mappings\n; Output Semantic Mappings\n;   [0] position,  usageIdx 0", text);
+  EXPECT_TEXT("; maxOutputVertexCount     = 3\n\n; PA_CL_VS_OUT_CNTL ", text);
+  EXPECT_TEXT("; esGsRingItemSize          = 4\n", text);
+  EXPECT_EQ(text.find("VS Data"), text.rfind("VS Data"));
+  geometry->geometry.copyShader.codeLenInByte = 8;
+  text = dump(*geometry);
+  EXPECT_NE(text.find("VS Data"), text.rfind("VS Data"));
+}
+
 TEST(ConstantsDump, Modes) {
   const uint32_t words[8] = {1, 2, 3, 4, 5, 6, 7, 8};
   SCStaticDescriptor descriptors[] = {{0, 5, words}, {1, 5, words}};

@@ -65,4 +65,8 @@ end
   ASSERT_EQ(0u, compile.Run(4, il.words, 2)) << compile.client.printed;
   ASSERT_EQ(1u, compile.output.userDataRequestCount);
   EXPECT_EQ(1u | 2 << 8 | 1 << 22, compile.output.userDataRequests[0]);
+
+  // The record tells nothing of the program that it was used for before.
+  ASSERT_EQ(0u, compile.Run(4, IlTranslation("il_cs_2_0\ndcl_num_thread_per_group 64\nend\n").words, 2));
+  EXPECT_EQ(0u, compile.output.userDataRequestCount);
 }
