@@ -97,8 +97,8 @@ uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
     record->userElementCount = count;
   }
 
+  SCTransformShaderDesc& program = record->transform = {};
   if (GetBatchSize()) {
-    SCTransformShaderDesc& program = record->transform;
     program.returnAddressSgpr = transformReturnAddress;
     program.scratchOffsetSgpr = record->ScratchWaveOffsetReg;
     program.userElementCount = record->userElementCount;
@@ -120,6 +120,8 @@ uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
   record->FlatPtr32 = flatPtr32;
   record->auxFlag2 = false;
 
+  record->debugText = nullptr, record->debugSize = 0;
+  record->scratchRegs = nullptr, record->scratchRegsSize = 0;
   if (compiler->IsDebugInfoRequested()) {
     if (debugObject) {
       record->debugName = ".sc_elf";
@@ -140,14 +142,15 @@ uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
     record->uavReadOnlyUsage[i] = uavUsed[i] & ~uavWritten[i];
   }
   std::copy(std::begin(reads.constBuffers), std::end(reads.constBuffers), record->constBufUsage);
-  if (!(stage->launchModeFlags & (SCLaunchExternalInterface | SCLaunchExternalLogicalBinding))) {
-    record->texSamplerUsage = reads.samplers;
-    std::copy(std::begin(reads.resources), std::end(reads.resources), record->texResourceUsage);
-    std::copy(std::begin(reads.gathered), std::end(reads.gathered), record->fetch4ResourceUsage);
-    memcpy(record->resourceKindUsage, reads.kinds, sizeof reads.kinds);
-    memcpy(record->channelResourceUsage, reads.channels, sizeof reads.channels);
-    std::copy(std::begin(reads.counts), std::end(reads.counts), record->resourceUseCounts);
-  }
+  static constexpr Reads kNone = {};
+  const bool isClients = stage->launchModeFlags & (SCLaunchExternalInterface | SCLaunchExternalLogicalBinding);
+  const Reads& numbers = isClients ? kNone : reads;      // in the client's own layout they would mean nothing
+  record->texSamplerUsage = numbers.samplers;
+  std::copy(std::begin(numbers.resources), std::end(numbers.resources), record->texResourceUsage);
+  std::copy(std::begin(numbers.gathered), std::end(numbers.gathered), record->fetch4ResourceUsage);
+  memcpy(record->resourceKindUsage, numbers.kinds, sizeof numbers.kinds);
+  memcpy(record->channelResourceUsage, numbers.channels, sizeof numbers.channels);
+  std::copy(std::begin(numbers.counts), std::end(numbers.counts), record->resourceUseCounts);
   return SCFatalNone;
 }
 
@@ -299,6 +302,7 @@ uint32_t SCShaderInfoVS::FillOutput(SCShaderOutput* record) {
   vertex->keepReuseWithVPAI = keepReuseWithVPAI;
   const SCVertexCopy* copied = compiler->copied;
   const bool hasSeveral = copied && copied->hasSeveral();
+  vertex->VGT_STRMOUT_CONFIG = 0;
   if (HasStreamOut() || copied) {
     const uint32_t streams = copied ? copied->streams : 1;
     const bool enabled[4] = {HasStreamOut() && streams & 1, bool(streams & 2), bool(streams & 4), bool(streams & 8)};

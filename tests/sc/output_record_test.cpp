@@ -67,6 +67,11 @@ end
   EXPECT_EQ(1u | 2 << 8 | 1 << 22, compile.output.userDataRequests[0]);
 
   // The record tells nothing of the program that it was used for before.
-  ASSERT_EQ(0u, compile.Run(4, IlTranslation("il_cs_2_0\ndcl_num_thread_per_group 64\nend\n").words, 2));
-  EXPECT_EQ(0u, compile.output.userDataRequestCount);
+  sctest::IlCompile fresh;
+  for (sctest::IlCompile* other : {&compile, &fresh}) {
+    other->elements.resize(other->description[0].userElementCapacity);
+    ASSERT_EQ(0u, other->Run(4, IlTranslation("il_cs_2_0\ndcl_num_thread_per_group 64\nend\n").words, 2));
+    other->output.code = nullptr, other->output.userElements = nullptr;
+  }
+  EXPECT_EQ(0, memcmp(&compile.output, &fresh.output, sizeof fresh.output));
 }
