@@ -85,6 +85,7 @@ struct Drawing::Program {
       vertex.size = sizeof *this;
     }
   } record;
+  std::shared_ptr<const SCShaderOutput> pair;    // the record that the client got, if it is a pair's
 
   // The one that copies what a geometry program has emitted.
   explicit Program(const Program& geometry) {
@@ -190,6 +191,7 @@ struct Drawing::Program {
   // Its record is that of a pair; the rest of this file knows vertex programs.
   void TakeVertexPart() {
     const SCShaderOutputEsGs group = record.group;
+    pair = std::make_shared<SCShaderOutputEsGs>(group);
     SCShaderOutputVS& vertex = record.vertex = group.geometry.copyShader;
     static_cast<SCShaderOutput&>(vertex) = group;
     vertex.inputCount = group.inputCount;
@@ -345,6 +347,9 @@ void Drawing::compileTogether(Program& first, Program& second) {
   static_cast<SCShaderOutput&>(second.record.vertex) = common;
   first.elements.resize(common.userElementCount);
   second.elements.clear();
+  if (isHull) first.pair = std::make_shared<SCShaderOutputLsHs>(record.hull);
+  else first.pair = std::make_shared<SCShaderOutputEsGs>(record.geometry);
+  second.pair = first.pair;
   if (isHull) {
     vertex.inputCount = record.hull.inputCount, vertex.lsStride = record.hull.lsStride;
     vertex.vgprCompCnt = record.hull.vgprCompCnt;
@@ -387,11 +392,14 @@ std::string Drawing::records() const {
     *static_cast<std::string*>(to) += line;
     return 0;
   };
+  const SCShaderOutput* shown = nullptr;
   for (const std::unique_ptr<Program>* program : {&vertex_, &hull_, &domain_, &geometry_, &pixel_, &kernel_}) {
     if (!*program) continue;
     const Program::Record& record = (*program)->record;
     const SCShaderOutput& all = record.vertex;
-    sc::SCDumpShaderData(&text, &all, print);
+    const SCShaderOutput* const pair = (*program)->pair.get();
+    if (!pair || pair != shown) sc::SCDumpShaderData(&text, pair ? pair : &all, print);
+    shown = pair;
     // What that leaves out
     auto say = [&text](const char* name, uint32_t value) { text += "; " + std::string(name) + " = " + std::to_string(value) + "\n"; };
     say("auxFlag1", all.auxFlag1), say("auxFlag2", all.auxFlag2), say("clampMode", all.clampMode);
