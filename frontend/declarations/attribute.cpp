@@ -36,6 +36,7 @@ struct attribute_row {
   uint32_t version;
   const char *arguments, *targets;
   attribute_handler* handler;
+  enum : uint8_t { any, cpp } language = any;
   bool changes_type() const { return *targets == 'T'; }
 };
 
@@ -46,9 +47,11 @@ constexpr attribute_row kAttributes[] = {
 #undef FE_ATTRIBUTE
 };
 
+constexpr auto any = attribute_row::any, cpp = attribute_row::cpp;
 constexpr attribute_row kDeclspecs[] = {
 #define FE_ATTRIBUTE(kind, name, version, arguments, targets, handler)
-#define FE_DECLSPEC(kind, name, arguments, targets, handler) {kind, #name, 0, arguments, targets, handler},
+#define FE_DECLSPEC(kind, name, language, version, arguments, targets, handler) \
+  {kind, #name, version, arguments, targets, handler, language},
 #include "frontend/declarations/attributes.def"
 #undef FE_ATTRIBUTE
 };
@@ -317,19 +320,27 @@ class list_scanner {
     get_token();
     if (!required_token(tok_lparen, msg_exp_lparen)) return;
     ++stop_count(tok_rparen);
-    while (lex.curr_token == tok_identifier || token_kind_is_word(lex.curr_token)) {
+    std::bitset<256> seen;
+    while (lex.curr_token != tok_rparen && lex.curr_token != tok_end_of_source) {
+      if (match_token(tok_comma)) continue;
+      if (lex.curr_token != tok_identifier && !token_kind_is_word(lex.curr_token)) {
+        error_here_and_flush_tokens(msg_exp_identifier);
+        break;
+      }
       il_attribute* attribute = append();
       attribute->family = afm_declspec;
       attribute->name = copy_string_to_il(true, curr_token_text().c_str());
       get_token();
-      if (const attribute_row* row = row_named(kDeclspecs, attribute->name)) {
+      const attribute_row* row = row_named(kDeclspecs, attribute->name);
+      if (row && opt.microsoft_version >= row->version && (row->language != cpp || is_cplusplus())) {
         attribute->kind = row->kind;
         argument_scanner(attribute, row->arguments).scan();
+        if (seen[row->kind]) remark_at(msg_attr_twice_in_group, attribute->position);
+        seen[row->kind] = true;
       } else {
         argument_scanner::skip_arguments();
         soft_error_at(msg_unrecognized_attribute, attribute->position, attribute->name);
       }
-      match_token(tok_comma);
     }
     group_->end_position = lex.curr_token_end_position;
     --stop_count(tok_rparen);
@@ -432,6 +443,8 @@ bool letter_matches(char letter, const attribute_use& use) {
     case 'v': return use.kind == iek_variable;
     case 'p': return use.kind == iek_param_type;
     case 'r': return use.kind == iek_routine;
+    case 'n': return use.kind == iek_namespace;
+    case 'u': return use.kind == iek_using_decl;
     default: return letter == 'l' && use.kind == iek_label;
   }
 }
@@ -607,6 +620,13 @@ void apply_attributes(il_attribute* list, void* entity, il_entry_kind kind) {
   }
 }
 
+void check_attributes(const il_attribute* list, il_entry_kind kind) {
+  for (; list; list = list->next) {
+    const attribute_use use{const_cast<il_attribute*>(list), kind, {nullptr}};
+    if (const attribute_row* row = row_of(list)) check_attribute_target(row->targets, use);
+  }
+}
+
 void apply_type_attributes(il_type*& type, il_attribute* list, decl_parse_state&) {
   for (il_attribute* attribute = list; attribute; attribute = attribute->next) {
     attribute_use use{attribute, iek_type, {type}};
@@ -649,7 +669,9 @@ bool check_attribute_target(const char* targets, const attribute_use& use) {
     }
     return true;
   }
-  bool is_lenient = use.kind == iek_type && !changes_type(use.attribute);
+  const uint8_t family = use.attribute->family;
+  bool is_lenient = use.kind == iek_type && (family == afm_gnu        ? !changes_type(use.attribute)
+                                             : family == afm_declspec && use.in_tag());
   diag_at(is_lenient ? sev_warning : sev_error, msg_wrong_entity_for_attribute, use.attribute->position,
           use.attribute->name);
   disable(use.attribute);

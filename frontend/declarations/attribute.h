@@ -35,6 +35,7 @@ il_attribute* take_type_attributes(il_attribute*& list);               // those 
 il_attribute* copy_parameter_attributes(const il_param_type* param);   // those that its variable has, too
 
 void apply_attributes(il_attribute* list, void* entity, il_entry_kind kind);
+void check_attributes(const il_attribute* list, il_entry_kind kind);   // of what keeps none: do they belong there?
 void apply_type_attributes(il_type*& type, il_attribute* list, decl_parse_state& state);
 void apply_declarator_type_attributes(decl_parse_state& state);        // that stand behind the declarator
 void split_specifier_attributes(decl_parse_state& state); // the declaration's from the type's, which are applied
@@ -61,7 +62,7 @@ struct attribute_use {
 };
 using attribute_handler = void(attribute_use& use);
 #define FE_ATTRIBUTE(kind, name, version, arguments, targets, handler) attribute_handler handler;
-#define FE_DECLSPEC(kind, name, arguments, targets, handler) attribute_handler handler;
+#define FE_DECLSPEC(kind, name, language, version, arguments, targets, handler) attribute_handler handler;
 #define FE_STANDARD_ATTRIBUTE(kind, name, arguments, targets, handler) attribute_handler handler;
 #include "frontend/declarations/attributes.def"
 #undef FE_ATTRIBUTE

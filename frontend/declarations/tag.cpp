@@ -561,8 +561,9 @@ class enum_scanner {
     if (is_scoped) pop_scope();
     il_attribute* list = attributes_follow() ? scan_attributes(apl_tag_head) : nullptr;
     append_attributes(state_.tag_head_attributes, list);
-    apply_tag_attributes(type_, state_.tag_head_attributes, true);
     choose_kind();
+    apply_tag_attributes(type_, state_.tag_head_attributes, true);       // mode(QI) replaces the kind
+    if (type_->is_packed_enum) choose_kind();
   }
 
  private:

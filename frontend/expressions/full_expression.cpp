@@ -202,8 +202,9 @@ returned_value scan_return_expression(il_type*& return_type) {
     const special_function_kind kind = curr_function_scope_routine()->special_kind;
     if (kind == sfk_constructor || kind == sfk_destructor)
       error_in_expr_at(msg_value_returned_in_constructor, op.start_position);
-    else if (op.kind != ok_error && !is_void_type(op.type) && !(opt.microsoft_mode && !is_cplusplus()))
-      diag_in_expr_at(opt.gnu_c_mode ? sev_warning : sev_error, msg_value_returned_in_void_function, op.start_position);
+    else if (op.kind != ok_error && !is_void_type(op.type))
+      diag_in_expr_at(opt.gnu_c_mode || (opt.microsoft_mode && !is_cplusplus()) ? sev_warning : sev_error,
+                      msg_value_returned_in_void_function, op.start_position);
     il_expr_node* node = finish_full_expression(op);
     mark_expr_value_discarded(node);
     return {node, nullptr};

@@ -85,8 +85,10 @@ void scan_body(const scope_opening& opening, uint8_t visibility) {
 
 // namespace N __attribute__((visibility("hidden"))) { ... }
 uint8_t scan_visibility() {             // 0: none given
-  const il_attribute* given =
-      attributes_follow() ? find_attribute(scan_attributes(apl_tag_head), "visibility") : nullptr;
+  if (!attributes_follow()) return 0;
+  const il_attribute* list = scan_attributes(apl_tag_head);
+  check_attributes(list, iek_namespace);
+  const il_attribute* given = find_attribute(list, "visibility");
   if (!given || !given->args || !given->args->constant->string_text) return 0;
   const uint8_t visibility = visibility_of_name(given->args->constant->string_text);
   if (!visibility) error_at(msg_unrecognized_visibility, given->args->position);
@@ -200,8 +202,10 @@ namespace {
 
 // __attribute__((strong)): what the namespace has counts as if it were declared here.
 void scan_directive_attributes(il_namespace& nominated) {
-  const il_attribute* strong =
-      attributes_follow() ? find_attribute(scan_attributes(apl_after_declarator), "strong") : nullptr;
+  if (!attributes_follow()) return;
+  const il_attribute* list = scan_attributes(apl_after_declarator);
+  check_attributes(list, iek_using_decl);
+  const il_attribute* strong = find_attribute(list, "strong");
   if (!strong) return;
   if (at_namespace_level()) nominated.is_inline = true;
   else error_at(msg_bad_strong_using_scope, strong->position);

@@ -45,6 +45,7 @@ void guarded_statement();              // Microsoft's __try { } __except (1) { }
 void leave_statement();
 bool in_handler_of_function();         // f() try { } catch (int) { here }
 void throw_again_without_object();     // at the end of a constructor's or destructor's
+void check_end_of_function_part();     // f() try { } catch (int) { }: each block needs its return
 void case_label();
 void default_label();
 void expression_statement();

@@ -183,7 +183,7 @@ void return_statement() {
     returned_value returned = scan_return_expression(result);
     value = returned.expr;
     object = returned.object;
-    if (is_void_type(result) && opt.gnu_c_mode && value) {   // it is evaluated, and that's all
+    if (is_void_type(result) && !is_cplusplus() && value) {  // it is evaluated, and that's all
       add_statement_at_stmt_pos(stmk_expr, start)->expr = value;
       value = nullptr;
     }

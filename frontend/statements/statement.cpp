@@ -250,7 +250,6 @@ static void keep_value_of_block(il_statement* before, const il_expr_node* value)
 }
 
 void expression_statement() {
-  warn_if_unreachable(msg_code_is_unreachable, error_position);
   il_statement* before = open_statement_scope();
   il_statement* s = add_statement_at_stmt_pos(stmk_expr, statement_start());
   process_curr_construct_pragmas(nullptr, iek_none, s);
@@ -345,7 +344,7 @@ void statement(bool is_dependent, bool extension_seen) {
         diag_here(strict_error_or(sev_warning), msg_exp_statement);
         return cannot_bind_to_curr_construct();
       case tok_semicolon: return empty_statement();
-      case tok_else: return expected_statement();
+      case tok_else: case tok_catch: case tok_except: case tok_finally: return expected_statement();
       case tok_break: return break_statement();
       case tok_continue: return continue_statement();
       case tok_goto: return goto_statement();
@@ -369,6 +368,7 @@ void statement(bool is_dependent, bool extension_seen) {
       else if (!is_cplusplus()) diag_here(strict_or(sev_warning), msg_labeled_declaration);
       return declaration_statement(extension_seen);
     }
+    warn_if_unreachable(msg_code_is_unreachable, error_position);
     ++stop_count(tok_semicolon);
     expression_statement();
     --stop_count(tok_semicolon);
@@ -387,7 +387,9 @@ void dependent_statement() {
 static void scan_local_labels() {
   while (is_gnu_mode() && curr_token_is_identifier_named("__label__")) {
     get_token();
+    ++stop_count(tok_semicolon);
     do scan_label(false, true); while (match_token(tok_comma));
+    --stop_count(tok_semicolon);
     required_token(tok_semicolon, msg_exp_semicolon);
   }
 }
@@ -513,6 +515,7 @@ il_statement* compound_statement(compound_kind kind) {
     if (kind == cs_statement_expression) drop_empty_statements_at_end();
     finish_cleanups(kind == cs_statement_expression);
     if (in_handler_of_function()) throw_again_without_object();
+    check_end_of_function_part();
   }
   if (lex.curr_token_pragmas) process_curr_token_pragmas();
   block->block->end_position = block->end_position = lex.curr_token_position;
@@ -569,16 +572,16 @@ il_expr_node* check_missing_return_value(bool at_end) {
   if (result->kind == tk_void || result->kind == tk_error || result->kind == tk_unknown) return nullptr;
   bool is_main =
       routine->name && !strcmp(routine->name, "main") && result->kind == tk_integer && result->integer_kind == ik_int;
-  if (is_main) {
-    if (at_end && !opt.c99_mode) remark_here(msg_implicit_return_from_non_void_function, routine->symbol);
-    return make_integer_operand(0, ik_int);
-  }
-  if (at_end && !statements.reach.falls_through) return nullptr;
-  bool is_error = !at_end && opt.c99_mode && !opt.microsoft_mode && !opt.gnu_c_mode;
-  diag_here(is_error ? sev_error : sev_warning,
-            at_end ? msg_implicit_return_from_non_void_function : msg_no_value_returned_in_non_void_function,
-            routine->symbol);
-  return nullptr;
+  int severity = sev_warning;
+  if (is_main && at_end) severity = is_cplusplus() || opt.c99_mode ? sev_none : sev_remark;
+  else if (at_end && !statements.reach.falls_through) severity = sev_none;
+  else if (!at_end && is_cplusplus()) severity = strict_or(sev_warning);
+  else if (!at_end && opt.c99_mode && !opt.microsoft_mode && !opt.gnu_c_mode) severity = sev_error;
+  if (severity != sev_none)
+    diag_here(severity,
+              at_end ? msg_implicit_return_from_non_void_function : msg_no_value_returned_in_non_void_function,
+              routine->symbol);
+  return is_main ? make_integer_operand(0, ik_int) : nullptr;
 }
 
 void check_noreturn() {

@@ -196,6 +196,15 @@ void throw_again_without_object() {
   statements.reach = {};
 }
 
+void check_end_of_function_part() {
+  if (statements.stack.size() != 3 || statements.stack[1].kind != ssk_try_block ||
+      !statements.stack[1].statement->try_supplement->is_function_try_block || !statements.reach.reachable ||
+      is_void_type(skip_typerefs(curr_function_scope_routine()->type)->return_type))
+    return;
+  check_missing_return_value(true);
+  statements.reach.falls_through = false;                // told here, and not at the end once more
+}
+
 void try_block_statement() {
   warn_if_unreachable(msg_code_is_unreachable, error_position);
   if (!opt.exceptions) error_here(msg_no_exception_support);

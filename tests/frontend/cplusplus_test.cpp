@@ -1176,7 +1176,7 @@ TEST(CPlusPlus, TryBlocksAndHandlers) {
           int g() try { f(); return 1; } catch (...) { return 2; }
           int h() try { f(); return 1; } catch (...) { }
           template<class T> struct C { T t; C() try : t(1) { } catch (int) { } friend int k(C) try { return 1; } catch (int) { return 2; } };
-          int l() { C<int> c; return k(c); })", "2:957 5:943w"},
+          int l() { C<int> c; return k(c); })", "2:957 4:943w"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);

@@ -627,6 +627,50 @@ TEST(RareMessages, Namespaces) {
   });
 }
 
+TEST(RareMessages, Statements) {
+  check_programs({
+      {"1:127", "void f() { catch (...) { } }"},
+      {"1:127", "void f() { __finally { } }", {"--microsoft"}},
+      {"", "int main() { }"},
+      {"1:117w", "int main() { return; }"},
+      {"1:117", "int g() { return; }", {"--strict"}},
+      {"2:943w 4:943w", "int f() try {\n}\ncatch (int) {\n}\nint g() try { return 1; } catch (int) { return 2; }",
+       {"--exceptions"}},
+  });
+  check_programs({
+      {"1:128w", "void f(int x) { return; for (x = 1; x; ) { } }"},
+      {"1:40", "void f(void) { __label__ a, 3; goto a; a: ; }"},
+      {"1:118w", "int g(void); void f(void) { return g(); }", {"--microsoft"}},
+  }, {"--opencl=0"});
+}
+
+TEST(RareMessages, Attributes) {
+  check_programs({
+      {"1:1838w 1:1838", "namespace N __attribute__((unused)) { } namespace M __attribute__((noinline)) { }"},
+      {"1:1838w", "namespace N { } using namespace N __attribute__((unused));"},
+  });
+  check_programs({
+      {"1:1838 1:1838 1:1838 1:1838",
+       "__declspec(noinline) int x; __declspec(noreturn) int y; __declspec(nothrow) int z; __declspec(allocate(\"a\")) void f();"},
+      {"1:1838w 1:1838w", "__declspec(noinline) int x; __declspec(noreturn) int y;", {"--microsoft_version=1300"}},
+      {"1:1100", "__declspec(noalias) void f();", {"--microsoft_version=1300"}},
+      {"1:657", "__declspec(allocate(\"a\")) extern int v; __declspec(allocate(\"b\")) extern int v;"},
+      {"1:1410 1:1838w 1:180w", "static __declspec(selectany) int x = 1; __declspec(selectany) void f();"},
+      {"1:1726w", "enum __declspec(deprecated) E { a };"},
+      {"1:2231 1:2067 1:1552", "struct __declspec(assembly_info(1, 2)) S { }; __declspec(__tav_pin_ptr_alias) typedef int T; "
+                               "__declspec(implementation_key(1)) int x;"},
+      {"", "#pragma start_map_region(\"a\")\n__declspec(implementation_key(1)) int x;\n#pragma stop_map_region\n"},
+  }, {"--opencl=0", "--c++", "--microsoft"});
+  check_programs({
+      {"1:1100", "__declspec(nothrow) void f(void);", {"--microsoft"}},
+      {"1:1092 1:1092 1:1102", "int a __attribute__((mode(TI))); float b __attribute__((mode(XF))); int c __attribute__((mode(VSI)));"},
+      {"", "enum e { a } __attribute__((mode(QI))); typedef char t[sizeof(enum e) == 1 ? 1 : -1];"},
+      {"1:184w", "typedef void F(const char *, ...) __attribute__((format(printf, 1, 2))); F f; void g(void) { f(\"%d\", 1.0); }"},
+      {"1:1113w", "union u { int a; struct { char c; }; } __attribute__((transparent_union));"},
+      {"1:1410 1:180w 1:180w", "static int y, x __attribute__((alias(\"y\")));", {"--gnu_version=40100"}},
+  }, {"--opencl=0"});
+}
+
 TEST(RareMessages, OperatorsInOtherDialects) {
   check_programs({
       {"", "int a[sizeof int == sizeof(int) ? 1 : -1], b = sizeof unsigned char + sizeof(int *);", {"--microsoft"}},
