@@ -315,7 +315,7 @@ void process_include(directive_kind kind, const source_position& at) {
   if (has_alias) name = name[0] + alias->second + name.back();
   bool is_angle = name[0] == '<';
   name = name.substr(1, name.size() - 2);
-  if (is_angle && opt.microsoft_mode) {                   // < stdio.h >
+  if (is_angle && opt.microsoft_mode) {                   // blanks within <>
     name.erase(0, name.find_first_not_of(' '));
     name.erase(name.find_last_not_of(' ') + 1);
   }
