@@ -203,10 +203,10 @@ void stdc_state(const pending_pragma& pragma, const pragma_target&, pragma_token
                                 : name == "FENV_ACCESS"      ? &il.curr_fenv_access_state
                                 : name == "CX_LIMITED_RANGE" ? &il.curr_cx_limited_range_state
                                                              : nullptr;
-  if (!variable) return diag_at(diag.strict_mode_severity, msg_unknown_stdc_pragma, pragma.position);
+  if (!variable) return diag_at(diag.strict_mode_severity, msg_unknown_stdc_pragma, tokens.name_position);
   if (!tokens.require_name(state, msg_exp_stdc_pragma_state, diag.strict_mode_severity)) return;
   if (state != "ON" && state != "OFF" && state != "DEFAULT")
-    return diag_at(diag.strict_mode_severity, msg_exp_stdc_pragma_state, pragma.position);
+    return diag_at(diag.strict_mode_severity, msg_exp_stdc_pragma_state, tokens.name_position);
   *variable = state == "ON" ? stdc_on : state == "OFF" ? stdc_off : stdc_default;
   add_pragma_to_il(pragma, false)->byte_value = *variable;
 }
@@ -227,7 +227,7 @@ void opencl(const pending_pragma& pragma, const pragma_target&, pragma_tokens& t
       return;
     }
   }
-  error_at(msg_bad_token, pragma.text_position);
+  error_at(msg_bad_token, tokens.name_position);
   tokens.quiet = true;
 }
 
@@ -254,7 +254,7 @@ void gcc(const pending_pragma& pragma, const pragma_target&, pragma_tokens& toke
   std::string name, action, kind;
   tokens.quiet = true;
   if (!tokens.require_name(name, msg_unknown_gcc_pragma, sev_warning)) return;
-  if (name != "visibility") return warning_at(msg_unknown_gcc_pragma, pragma.position);
+  if (name != "visibility") return warning_at(msg_unknown_gcc_pragma, tokens.name_position);
   if (!tokens.require_name(action, msg_unknown_gcc_visibility_pragma, sev_warning)) return;
   auto& stack = attributes.ELF_visibility_stack;
   if (action == "push") {
@@ -262,14 +262,14 @@ void gcc(const pending_pragma& pragma, const pragma_target&, pragma_tokens& toke
         !tokens.require_name(kind, msg_unrecognized_visibility, sev_warning))
       return;
     uint8_t visibility = visibility_of_name(kind);
-    if (!visibility) return warning_at(msg_unrecognized_visibility, pragma.position);
+    if (!visibility) return warning_at(msg_unrecognized_visibility, tokens.name_position);
     stack.push_back(visibility);
     if (!tokens.require(tok_rparen, msg_exp_rparen, sev_warning)) return;
   } else if (action == "pop") {
     if (stack.empty()) warning_at(msg_ELF_visibility_stack_empty, pragma.position);
     else stack.pop_back();
   } else {
-    return warning_at(msg_unknown_gcc_visibility_pragma, pragma.position);
+    return warning_at(msg_unknown_gcc_visibility_pragma, tokens.name_position);
   }
   if (lex.curr_token != tok_end_of_source) warning_here(msg_extra_text_in_directive);
 }
@@ -448,12 +448,12 @@ void include_alias(const pending_pragma& pragma, const pragma_target&, pragma_to
     for (p = end + 1; *p == ' ' || *p == '\t';) ++p;
     return true;
   };
-  auto require = [&](char c, message_id missing) {
-    return *p == c ? (++p, true) : (error_at(missing, pragma.position), false);
+  auto require = [&](char c, message_id missing, int sev = sev_error) {
+    return *p == c ? (++p, true) : (diag_at(sev, missing, pragma.position), false);
   };
   std::string from, to;
   while (*p == ' ' || *p == '\t') ++p;
-  if (!require('(', msg_exp_lparen) || !name(from) || !require(',', msg_exp_comma) || !name(to) ||
+  if (!require('(', msg_exp_lparen, sev_warning) || !name(from) || !require(',', msg_exp_comma) || !name(to) ||
       !require(')', msg_exp_rparen))
     return;
   if (from[0] != to[0]) return error_at(msg_include_alias_delimiters_differ, pragma.position);

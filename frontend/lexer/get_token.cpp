@@ -1,5 +1,6 @@
 // The parser's tokens.
 #include <cstring>
+#include <utility>
 
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
@@ -10,6 +11,7 @@
 #include "frontend/lexer/lexer.h"
 #include "frontend/lexer/literal.h"
 #include "frontend/lexer/pragma.h"
+#include "frontend/nesting.h"
 #include "frontend/symbols/symbol_entry.h"
 
 namespace fe {
@@ -24,8 +26,8 @@ token_kind keyword_of(const pp_token& t) {
   for (; s; s = s->next_homonym) {
     if (s->kind != sk_keyword) continue;
     if (s->keyword != tok_unimplemented) return token_kind(s->keyword);
-    diag_at(opt.strict_mode ? diag.strict_mode_severity : sev_remark, msg_reserved_keyword,
-                   position_of(t), s);
+    if (!std::exchange(s->was_reported, true))
+      diag_at(opt.strict_mode ? diag.strict_mode_severity : sev_remark, msg_reserved_keyword, position_of(t), s);
   }
   return tok_identifier;
 }
@@ -193,7 +195,7 @@ void trace_token(bool from_cache) {
 }
 
 token_kind partner_of(token_kind open) {
-  return open == tok_lparen ? tok_rparen : open == tok_lbracket ? tok_rbracket : tok_rbrace;
+  return open == tok_lparen ? tok_rparen : open == tok_lbracket ? tok_rbracket : open == tok_lt ? tok_gt : tok_rbrace;
 }
 
 } // namespace
@@ -239,10 +241,19 @@ void error_here_and_flush_tokens(message_id m) {
 
 void flush_tokens(bool warn) { flush_tokens_with_stop_tokens(lex.stop_tokens.back(), warn); }
 
+// "<" behind it is a bracket.
+static bool is_template_name() {
+  if (lex.curr_token != tok_identifier) return lex.curr_token == tok_template;
+  return lex.curr_token_locator.header && lex.curr_token_locator.header->names_template;
+}
+
 void flush_tokens_with_stop_tokens(const stop_token_set& stop, bool warn) {
   uint32_t first_line = lex.curr_token_position.seq;
+  bool is_template = false;
   while (lex.curr_token != tok_end_of_source && lex.curr_token != tok_newline && !stop.counts[lex.curr_token]) {
-    if (opens_bracket(lex.curr_token)) {
+    const bool is_list = is_template && lex.curr_token == tok_lt;
+    is_template = is_template_name();
+    if (opens_bracket(lex.curr_token) || is_list) {
       token_kind close = partner_of(lex.curr_token);
       flush_until_matching_token();
       if (lex.curr_token != close) continue;               // it gave up: this may be where to stop
@@ -263,13 +274,20 @@ static bool is_last_on_line() {
 
 // Where the partner is missing, a statement's end is: a brace, or a ";" that ends its line. (for (;;) has others.)
 void flush_until_matching_token() {
+  nesting_level guard;
   token_kind open = lex.curr_token, close = partner_of(open);
   const uint32_t lines = open == tok_lbrace ? 20 : open == tok_lbracket && opt.microsoft_mode ? 10 : 2;
   const uint32_t last_line = lex.curr_token_position.seq + lines;
   int nesting = 0, braces = open == tok_lbrace;
   bool is_table = open == tok_lbrace;                          // values only: as long as it likes
   do {
+    const bool is_template = is_template_name();
     get_token();
+    if (is_template && lex.curr_token == tok_lt) {
+      flush_until_matching_token();
+      if (lex.curr_token == tok_gt) continue;
+    }
+    if (close == tok_gt && nesting == 0 && lex.curr_token == tok_shr && opt.cplusplus11_mode) split_right_shift();
     is_table &= lex.curr_token != tok_semicolon;
     if (braces == 0 && (lex.curr_token == tok_rbrace || (lex.curr_token == tok_semicolon && is_last_on_line()))) return;
     if (opens_bracket(lex.curr_token)) ++nesting;

@@ -195,15 +195,22 @@ void push_include(const std::string& name, include_kind kind, bool is_angle, con
   push_input_stack(found.name, name.c_str(), found.text, entry);
 }
 
-bool push_related_file(const std::string& full_name) {
-  file_open_status status;
-  source_text* text = load(full_name, only_invalid_names, status);
-  if (!text || is_suppressible(input_stack.histories[full_name])) return false;
-  input_stack_entry entry{};
-  entry.is_include = entry.ends_source = true;
-  entry.found_in = file_names.include_search_list.end();
-  push_input_stack(full_name, full_name.c_str(), text, entry);
-  return true;
+const char* push_definitions_of(const char* header, bool ends_source) {
+  for (const char* suffix : {".c", ".cpp", ".cxx", ".cc", ".C", ".CPP", ".CXX", ".CC"}) {
+    const std::string name = std::string(header, file_name_suffix(header)) + suffix;
+    const auto is_name = [&](const input_stack_entry& open) { return name == open.full_name; };
+    if (name == header || std::any_of(input_stack.files.begin(), input_stack.files.end(), is_name)) continue;
+    file_open_status status;
+    source_text* text = load(name, only_invalid_names, status);
+    if (!text || is_suppressible(input_stack.histories[name])) continue;
+    input_stack_entry entry{};
+    entry.is_include = true;
+    entry.ends_source = ends_source;
+    entry.found_in = file_names.include_search_list.end();
+    push_input_stack(name, name.c_str(), text, entry);
+    return input_stack.top().full_name;
+  }
+  return nullptr;
 }
 
 bool pop_input_stack() {
@@ -235,6 +242,8 @@ bool pop_input_stack() {
   pop_primary_include_search_dir(includer.directory, includer.is_system);
   write_line_marker(true);
   list_file_change(" 2");
+  if (opt.list_dependencies && opt.implicit_include && file.is_include && !file.is_system)
+    push_definitions_of(file.full_name, false);          // nobody will ask for them
   if (file.is_preinclude) open_next_preinclude_file();
   return true;
 }

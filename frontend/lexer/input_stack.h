@@ -79,8 +79,9 @@ void push_primary_source(const char* name);              // "-": standard input;
 enum include_kind : uint8_t { include_quoted, include_angle, include_next };
 void push_include(const std::string& name, include_kind kind, bool is_angle,
                   const source_position& at);            // an error when it isn't found
-// Found without searching. The source ends with it, until it is popped. False: there is none, or it adds nothing.
-bool push_related_file(const std::string& full_name);
+// With --implicit_include s.cpp may define the templates that s.h declares. Gives its name; null: there is none, or it
+// adds nothing. The source may end with it, until it is popped.
+const char* push_definitions_of(const char* header, bool ends_source);
 bool pop_input_stack();                                  // at the end of a file; false: nothing is left
 void open_next_preinclude_file();
 bool input_stack_is_primary();

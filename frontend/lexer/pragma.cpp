@@ -148,8 +148,9 @@ bool pragma_tokens::require(token_kind kind, message_id missing, int sev) {
 }
 
 bool pragma_tokens::require_name(std::string& name, message_id missing, int sev) {
-  bool is_name =
-      lex.curr_token != tok_end_of_source && lex.curr_token_start && is_identifier_char(*lex.curr_token_start);
+  const char* text = lex.curr_token != tok_end_of_source ? lex.curr_token_start : nullptr;
+  const bool is_name = text && is_identifier_char(*text) && !(*text >= '0' && *text <= '9');
+  name_position = lex.curr_token_position;
   if (!is_name) return require(tok_identifier, missing, sev);
   name.assign(lex.curr_token_start, lex.curr_token_length);  // keywords count as names here
   return get_token(), true;

@@ -14,6 +14,7 @@ class pragma_tokens {
   void begin(const pending_pragma& pragma);
   void end();  // reports tokens left over, unless `quiet`
   bool quiet = false;
+  source_position name_position{};     // of the last that was asked for
 
   // Skips what must come next, or reports it and is quiet from then on.
   bool require(token_kind kind, message_id missing, int sev = sev_error);

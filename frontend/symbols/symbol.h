@@ -137,7 +137,8 @@ struct symbol {
   // What the kind needs (set_symbol_kind), to the record's end.
   union {
     uint32_t kind_part[1];
-    struct { uint16_t keyword; bool is_operator_word; }; // a token_kind; operator words count in directives too
+    // Of a token_kind. Operator words count in directives too; that a word is only reserved is said once.
+    struct { uint16_t keyword; bool is_operator_word, was_reported; };
     macro_def* macro;
     il_constant* constant;
     struct {                         // type, class or struct, union, enum

@@ -125,22 +125,19 @@ static void check_instance_can_be_defined(symbol* s) {
                s->position, s);
 }
 
-// With --implicit_include s.cpp may define the templates that s.h declares. True: it was read.
+// Reads the file that may define what a header declares. True: there was one.
 static bool include_definitions(const symbol* s) {
   if (!opt.implicit_include) return false;
   const il_source_file* file = source_file_for_seq(s->position.seq).file;
   trace_line("implicit_include", 3, "Attempting implicit include to define: %nfd", s);
   if (!file || file->is_system_header || !templates.searched_files.insert(file).second) return false;
-  for (const char* suffix : {".c", ".cpp", ".cxx", ".cc", ".C", ".CPP", ".CXX", ".CC"}) {
-    const std::string name = std::string(file->full_name, file_name_suffix(file->full_name)) + suffix;
-    if (name == file->full_name || name == primary_source_file()->full_name || !push_related_file(name)) continue;
-    trace_line("show_implicit_include", 3, "  Including text from '%s'", name.c_str());
-    get_token();
-    declarations_to_end();
-    pop_input_stack();
-    return true;
-  }
-  return false;
+  const char* name = push_definitions_of(file->full_name, true);
+  if (!name) return false;
+  trace_line("show_implicit_include", 3, "  Including text from '%s'", name);
+  get_token();
+  declarations_to_end();
+  pop_input_stack();
+  return true;
 }
 
 static void read_function(il_routine* routine) {

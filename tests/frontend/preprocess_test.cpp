@@ -200,6 +200,9 @@ TEST_F(Preprocess, PragmaMessages) {
       {"#pragma start_map_region(\"x\")\n#pragma stop_map_region\n", "--microsoft", ""},
       {"#pragma start_map_region\n", "--microsoft", "warning: expected a \"(\""},
       {"#pragma ident \"x\" y\n", "--opencl=1.2", "warning: extra text after"},
+      {"#pragma OPENCL EXTENSION 3\n", "--opencl=1.2", "error: expected an identifier"},
+      {"#pragma OPENCL FP_CONTRACT so\n", "--opencl=1.2",
+       "unrecognized token\n  #pragma OPENCL FP_CONTRACT so\n                             ^"},
       {"#pragma __VA_ARGS__\n", "--opencl=1.2", "can only appear in the replacement lists"},
       {"#pragma diag_error 9\n/* /* */\n", "--list_macros", "error: nested comment"},
   };
@@ -239,6 +242,11 @@ TEST_F(Preprocess, Includes) {
   EXPECT_EQ(text("#include \"spoiled.h\"\n#include \"spoiled.h\""), "spoiled\nspoiled\n");
   EXPECT_EQ(text("#define H <sub/a.h>\n#include H"), "sub\n");
   EXPECT_EQ(text("#include <next.h>"), "inc\nsys\n");
+
+  file("t.h", "");
+  file("t.cpp", "#include \"t.h\"\n");
+  EXPECT_NE(run("#include \"t.h\"", {"--opencl=0", "--c++", "--implicit_include", "--dependencies"}).text.find("t.cpp\n"),
+            std::string::npos);
 
   // A name without a suffix gets one from the list, which may hold none.
   file("inc/bare", "bare\n");

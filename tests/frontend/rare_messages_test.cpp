@@ -54,6 +54,14 @@ TEST(RareMessages, NoneForRightPrograms) {
   });
 }
 
+TEST(RareMessages, OneForEachMistake) {
+  check_programs({
+      {"1:29 1:20", "template<class T, int N> struct V { T x; }; int a = ) V<V<int, 2>, 3>(), b = c;"},
+      {"2:8 3:65", "int x;\nint y = 'a;\nint z;"},
+      {"1:563r", "int typeid;\nint x = typeid;", {"--no_rtti", "--remarks"}},
+  });
+}
+
 TEST(RareMessages, Names) {
   check_programs({
       {"1:505", "namespace operator+ { }"},
