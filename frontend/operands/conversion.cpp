@@ -643,9 +643,10 @@ static void apply_user_conversion(operand& op, il_type* type, const user_convers
   if (found.function->routine->special_kind != sfk_constructor) convert_result(op, type);
 }
 
-// A copy that is made byte by byte may have to be destroyed all the same.
-static void finish_copy(operand& op, il_type* type) {
-  if (!destructor_of(type) || op.kind != ok_expression || op.expr->kind == enk_temp_init) return;
+// A copy that is made byte by byte may have to be destroyed all the same. And S(f().s) is no part of what f gives.
+static void finish_copy(operand& op, il_type* type, bool is_cast) {
+  if (!destructor_of(type) && !(is_cast && is_part_of_temporary(op))) return;
+  if (op.kind != ok_expression || op.expr->kind == enk_temp_init) return;
   il_dynamic_init* init = take_temporary(op);
   make_temporary_operand(type, init, false, op);
 }
@@ -674,7 +675,7 @@ void apply_conversion(operand& op, il_type* type, const user_conversion_info& fo
   convert_operand_value(op);
   if (found.copies_object) {
     if (op.kind == ok_expression) op.type = op.expr->type = rvalue_type_of(type);        // what was constant, isn't now
-    return finish_copy(op, type);
+    return finish_copy(op, type, found.is_explicit);
   }
   if (found.base) convert_to_base(op, found);
   // A scalar becomes an element of the vector first, then the vector is filled with it. A bool doesn't, for true is
