@@ -69,8 +69,9 @@ bool points_elsewhere(const il_type* from, const il_type* to) {
 // What a constant expression allows beyond an ordinary cast's rules; 0: fine.
 message_id constant_cast_message(const operand& op, const il_type* type, bool& about_type) {
   bool in_ice = in_expression_of(ek_integral_constant), is_arithmetic = is_arithmetic_type(op.type);
+  const bool is_argument = in_expression_of(ek_template_argument) && !opt.cplusplus11_mode;
   about_type = false;
-  if (!in_ice && !in_expression_of(ek_constant)) return {};
+  if (!in_ice && !in_expression_of(ek_constant) && !is_argument) return {};
   if (is_vector_type(type)) return is_vector_type(op.type) || is_arithmetic ? message_id{} : msg_bad_type_conversion;
   if (points_elsewhere(op.type, type)) return msg_bad_type_conversion;
   if (is_integral_type(type)) {

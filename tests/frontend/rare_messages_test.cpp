@@ -243,6 +243,7 @@ TEST(RareMessages, TemplatesAndPacks) {
       {"1:461", "template<int *> struct A { }; A<(int *)0> a;"},
       {"", "template<int *> struct A { }; A<(int *)0> a;", {"--c++11"}},
       {"1:876", "int x; template<int *P> struct A { }; A<&x + 1> a; A<&x> b;"},
+      {"1:854", "struct S { int i; }; template<int S::*> struct A { }; A<(int S::*)&S::i> a; A<&S::i> b;"},
       {"1:797", "template<class T> struct A { struct T *p; }; struct S { }; A<S> a;"},
       {"1:2016",
        "template<class... T> struct A { int x; int g() { return sizeof...(T) + sizeof...(x); } };",
@@ -702,11 +703,11 @@ TEST(RareMessages, OperatorsInOtherDialects) {
        "const char *n = a.f();",
        {"--microsoft", "--rtti"}},
       {"", "struct A { void operator delete(void *, int); }; void f(A *a) { delete a; }", {"--microsoft"}},
-      {"4:248",
+      {"4:248 5:248",
        "namespace std { class type_info { public: virtual ~type_info(); const char *name() const; }; }\n"
-       "struct A { int i; virtual void f(); }; struct B { A a; };\n"
+       "struct A { int i; virtual void f(); }; struct B { A a; }; A &g(int);\n"
        "const char *n = typeid(A::i).name();\n"
-       "const char *m = typeid(B::a).name();",
+       "const char *m = typeid(B::a).name();\nconst char *l = typeid(g(A::i)).name();",
        {"--rtti"}},
       {"",
        "template<class T> struct R { enum { v = 0 }; }; template<class T> struct R<T &> { enum { v = 1 }; }; int f(), (*p)();"
