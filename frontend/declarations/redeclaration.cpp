@@ -194,8 +194,14 @@ bool check_qualifier(const locator& name, const symbol* earlier, bool is_definit
   return true;
 }
 
+static int severity_of_second_default(bool is_friend) {
+  constexpr uint32_t kFirstWithError = 1300;
+  if (opt.microsoft_mode) return is_friend || opt.microsoft_version < kFirstWithError ? sev_warning : sev_error;
+  return is_friend && opt.gnu_cplusplus_mode ? diag.strict_mode_severity : int(sev_error);
+}
+
 // What attributes said of a function holds for its other declarations, too.
-static void keep_attribute_marks(il_type* type, const il_type* other, bool other_is_later) {
+static void keep_attribute_marks(il_type* type, const il_type* other, bool other_is_later, bool is_friend) {
   il_routine_type_supplement& to = *skip_typerefs(type)->routine_supplement;
   const il_routine_type_supplement& from = *skip_typerefs(other)->routine_supplement;
   if (!to.is_prototyped) to.has_ellipsis |= from.has_ellipsis;           // int f(char *, ...); int f(s) char *s; {}
@@ -211,7 +217,8 @@ static void keep_attribute_marks(il_type* type, const il_type* other, bool other
     p->is_nonnull |= q->is_nonnull;
     if (!q->has_default_arg) continue;
     if (p->has_default_arg && p->default_arg != q->default_arg)
-      error_at(msg_default_arg_already_defined, other_is_later ? q->position : p->position);
+      diag_at(severity_of_second_default(is_friend), msg_default_arg_already_defined,
+              other_is_later ? q->position : p->position);
     p->has_default_arg = true;
     p->default_arg = q->default_arg;
     p->deferred_default = q->deferred_default;
@@ -224,7 +231,7 @@ void separate_default_arguments(il_routine* routine, int32_t depth, bool is_new)
   if (!is_new) routine->type = plain;
 }
 
-void reconcile_routine_types(il_routine* routine, il_type* declared, bool is_definition) {
+void reconcile_routine_types(il_routine* routine, il_type* declared, bool is_definition, bool is_friend) {
   if (routine->type == declared) return;
   // A definition's parameters are those that its body uses.
   il_type* merged = is_definition         ? declared
@@ -233,7 +240,7 @@ void reconcile_routine_types(il_routine* routine, il_type* declared, bool is_def
   if (is_error_type(merged)) return;
   if (merged->kind == tk_typeref) merged = make_routine_type_copy(merged, true);         // F f; others are of type F, too
   for (const il_type* type : {routine->type, declared})
-    if (type != merged) keep_attribute_marks(merged, type, type == declared);
+    if (type != merged) keep_attribute_marks(merged, type, type == declared, is_friend);
   routine->type = merged;
 }
 

@@ -40,6 +40,6 @@ bool check_qualifier(const locator& name, const symbol* earlier, bool is_definit
 void separate_default_arguments(il_routine* routine, int32_t depth, bool is_new);
 
 // The routine's type after one more declaration, parameter names taken from its definition.
-void reconcile_routine_types(il_routine* routine, il_type* declared, bool is_definition);
+void reconcile_routine_types(il_routine* routine, il_type* declared, bool is_definition, bool is_friend = false);
 
 } // namespace fe

@@ -161,14 +161,18 @@ bool is_definition_for_inlining(const decl_parse_state& state, storage_class wri
   return opt.c99_inlining && written == sc_unspecified;
 }
 
+void drop_body(il_routine* routine) {
+  regions.table[size_t(routine->body_region)].scope = nullptr;
+  routine->body_region = 0;
+  routine->is_defined = routine->is_def_for_inlining_only = routine->is_inline = false;
+}
+
 // extern inline int f(void) { ... }    int f(void) { ... }      the second one is f
 bool gives_way(il_routine* routine, const decl_parse_state& state) {
   if (is_cplusplus() || !routine->is_def_for_inlining_only ||
       is_definition_for_inlining(state, state.effective_storage_class))
     return false;
-  regions.table[size_t(routine->body_region)].scope = nullptr;
-  routine->body_region = 0;
-  routine->is_defined = routine->is_def_for_inlining_only = routine->is_inline = false;
+  drop_body(routine);
   return true;
 }
 
@@ -214,7 +218,12 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
   const bool agrees = types_agree(routine, state.declared_type);
   if (is_cplusplus() && !agrees && !has_same_params && !is_main(state, name)) return {nullptr, false, found};
   const bool has_body = routine->is_defined || templates.member_bodies.count(routine);      // of an instance's friend
-  if (is_definition && has_body && !gives_way(routine, state)) {
+  constexpr uint32_t kLastThatReplaces = 1200;
+  if (is_definition && routine->is_defined && is_cplusplus() && opt.microsoft_bugs &&
+      opt.microsoft_version == kLastThatReplaces && !state.is_friend) {
+    warning_at(msg_already_defined, name.position, found);
+    drop_body(routine);
+  } else if (is_definition && has_body && !gives_way(routine, state)) {
     error_at(msg_already_defined, name.position, found);
     found->is_referenced = true;
     name = error_locator();
@@ -390,7 +399,7 @@ void decl_routine(decl_parse_state& state, locator& name, const declarator_param
   if (!state.is_new_entity) {
     check_gnu_inline_redeclaration(state, routine, name);
     if (is_cplusplus()) check_exception_spec(state.declared_type, s, name.position);
-    reconcile_routine_types(routine, state.declared_type, is_definition);
+    reconcile_routine_types(routine, state.declared_type, is_definition, state.is_friend);
     reconcile_storage_class(routine->storage_class, storage, place.linkage, name.position);
     if (state.is_inline && !routine->is_inline && s->is_referenced)
       remark_at(msg_called_function_redeclared_inline, name.position, s);

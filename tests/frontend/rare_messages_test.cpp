@@ -424,6 +424,9 @@ TEST(RareMessages, Declarations) {
       {"1:723w 2:283w", "struct A { typedef int T; private: typedef int T; };\nstruct B { typedef B B; };"},
       {"3:870w", "namespace N { typedef short size_t; } struct C { typedef short size_t; };\n"
                  "namespace std {\ntypedef short size_t; }"},
+      {"1:310w 2:250w", "void f(int = 1); void f(int = 2);\nint g() { return 1; } int g() { return 2; }",
+       {"--microsoft", "--microsoft_version=1200", "--microsoft_bugs"}},
+      {"1:310 2:310w", "void f(int = 1); void f(int = 2);\nstruct A { friend void f(int = 3); };"},
       {"1:172 2:64w 2:1003", "extern \"C\" ;\nstatic int;"},
       {"1:435 1:618 1:619", "extern \"C\" enum E { a }; void f(int (*p)[]); void g(int (&p)[]);", {"--strict"}},
       {"1:471 1:1661", "template<class T> struct A { }; typedef struct { } *U; void f() { struct L { }; A<L> *a = 0; "
