@@ -423,6 +423,8 @@ class specifier_scanner {
     if (state_.is_friend && !opt.microsoft_mode) return fail(msg_storage_class_in_friend_decl);
     const bool is_for_parameter = token == tok_register || (is_cplusplus() && token == tok_auto) ||
                                   (token == tok_typedef && options_ & dso_typedef);
+    if (options_ & dso_parameter && !is_for_parameter && token != tok_typedef && opt.microsoft_mode)
+      return warning_here(msg_bad_param_storage_class);
     if (options_ & dso_parameter && !is_for_parameter)
       return fail(token == tok_typedef ? msg_typedef_not_allowed : msg_bad_param_storage_class);
     if (is_cplusplus() && state_.is_inline && token != tok_static && !(token == tok_extern && opt.extern_inline))

@@ -47,6 +47,7 @@ struct decl_parse_state {
   bool is_not_built : 1;               // reported: the rest of the declaration is skipped
   // What the context says:
   bool is_file_scope : 1;
+  bool follows_linkage : 1;            // extern "C" int x; counts as extern
   bool is_kr_parameter : 1;            // between an old-style declarator and its body
   bool is_extension : 1;               // "__extension__" stands in front
   bool asm_seen : 1;                   // an "asm" that starts no asm declaration

@@ -441,6 +441,7 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
       return;
     }
     if (std::exchange(declarators.linkage_precedes, false)) {
+      state.follows_linkage = true;
       if (state.written_storage_class == sc_unspecified) state.effective_storage_class = sc_extern;
       if (opt.strict_mode && state.defines_type && is_enum_type(state.specifier_type)) // extern "C" enum E { a };
         diag_at(diag.strict_mode_severity, msg_enum_not_allowed, state.specifiers_start);

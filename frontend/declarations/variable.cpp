@@ -136,8 +136,11 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   }
 
   redeclaration place = find_redeclaration(name, storage, nullptr, is_definition);
-  const bool is_constant = is_cplusplus() && !(opt.microsoft_mode && is_declared_dllexport(state)) &&
-                           scopes.function_scope_index < 0 && state.written_storage_class == sc_unspecified &&
+  constexpr uint32_t kFirstThatExports = 1400;
+  const bool is_exported =
+      opt.microsoft_mode && opt.microsoft_version >= kFirstThatExports && is_declared_dllexport(state);
+  const bool is_constant = is_cplusplus() && !is_exported && scopes.function_scope_index < 0 &&
+                           state.written_storage_class == sc_unspecified && !state.follows_linkage &&
                            type_qualifiers(state.declared_type, false) & tq_const;
   if (is_constant && !place.earlier) place.linkage = lk_internal;  // headers can define it
   if (place.earlier && place.linkage == lk_c) {            // "using" brought it, but it's one in all namespaces

@@ -529,6 +529,7 @@ TEST(RareMessages, DeclarationsInC) {
       {"int f(void) { return a + g(1); }\nint a; int g(int x) { return a + x; }", "1:20 1:226", c},
       {"int f(void) { extern int a; { extern float a; } return 0; }\nfloat a;", "1:162", c},
       {"typedef int T; typedef long T;", "1:986w", {"--opencl=0", "--microsoft", "--microsoft_bugs"}},
+      {"int f(static int a) { return a; }", "1:85w", {"--opencl=0", "--microsoft"}},
       {"extern int a;\nlong a; int b;\nunsigned b;", "2:150w 3:150", {"--opencl=0", "--microsoft"}},
       {"int f(int);\nlong f(int a) { return a; }", "2:150w", {"--opencl=0", "--no_gcc", "--no_c99", "--svr4"}},
       {"int f(a) typedef int T; T a; { T b = a; return b; }", "1:99w 1:234w", c},
