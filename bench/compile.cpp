@@ -196,6 +196,12 @@ const struct {
                         "  return sum$(&t) > $ ? t.v[0] : s.v[1]; }\n") +
               kernel(repeat(n, "a += f$(x[$], a);\n") + "x[0] = a;\n");
      }},
+    {"members by calls", 300,
+     [](int n) {
+       return "struct V { int begin, end, room; };\n"
+              "static void push(global struct V* v, int x) { if (v->end == v->room) ++v->room; v->end += x; }\n"
+              "kernel void k(global struct V* v, int a) {\n" + repeat(n, "push(v, a + $); a ^= v->begin;\n") + "}\n";
+     }},
     {"structures", 200,
      [](int n) {
        return "struct S { int a, b, c[3]; };\n" +

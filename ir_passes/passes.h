@@ -36,6 +36,7 @@ void initializeOpenCLPasses(llvm::PassRegistry&);  // all of them
 
 std::pair<llvm::FunctionPass*, llvm::FunctionPass*> createKeepCallsPasses();  // to stand around one that copies blocks
 llvm::FunctionPass* createMemCombinePass(unsigned maxWidth, unsigned minAlignment);  // bytes
+llvm::FunctionPass* createMergeRepeatedPass();
 llvm::ModulePass* createScalarReplArrayElemPass(unsigned bankWidth, unsigned maxElementSize);  // bytes
 llvm::FunctionPass* createShortMemoryDependencePass();
 std::pair<llvm::FunctionPass*, llvm::FunctionPass*> createSplitBlocksPasses();  // to stand around CodeGenPrepare

@@ -51,7 +51,6 @@ ADD(inlineCalls, createZORInlineCheapPass(r.options->gpuTarget ? 500 : r.level =
 ADD(inlineAllCalls, createZORInlineAllPass(r.options->linked))
 ADD(promoteArguments, createArgumentPromotionPass(r.options->argPromotionMaxElements))
 ADD(combineInstructions, createInstructionCombiningPass())
-ADD(findCommonValues, createEarlyCSEPass(/*UseMemorySSA=*/true))
 ADD(rotateLoops, createLoopRotatePass())
 ADD(moveOutOfLoops, createLICMPass())
 ADD(unswitchLoops, createLoopUnswitchPass(/*OptimizeForSize=*/true))  // no copies: GPUs run them one after the other
@@ -75,6 +74,11 @@ void threadJumps(const Request& r, Passes& passes) { addKeepingCalls(r, passes, 
 
 void splitObjects(const Request&, Passes& passes) {
   for (FunctionPass* pass : createSplitObjectsPasses()) passes.add(pass);
+}
+
+void findCommonValues(const Request&, Passes& passes) {
+  passes.add(createMergeRepeatedPass());
+  passes.add(createEarlyCSEPass(/*UseMemorySSA=*/true));
 }
 
 void deleteLoops(const Request&, Passes& passes) {
