@@ -110,7 +110,10 @@ symbol* enter_member_function(const open_class& in, il_type* type, locator& name
     remove_from_overload_set(same, known);
     if (same == known) return enter_symbol(sk_member_function, name, scopes.scope_depth, true);
   }
-  if (same) report_repeated_member(name.position, same);
+  // T f(); int f(); are the same in some instances of a template.
+  if (same && (instance_around(in.class_type) || f_types_are_compatible(same->routine->type, type) ||
+               overload_distinguishable(known, type, false, m)))
+    report_repeated_member(name.position, same);
   else if (is_function && signature_is_known(type, name.is_conversion_name) && !overload_distinguishable(known, type, false, m))
     error_at(m, name.position);
   else if (is_function) return add_member(sk_member_function, name, known);

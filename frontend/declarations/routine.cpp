@@ -217,6 +217,11 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
   if (has_same_params) keep_calling_convention(routine, state);
   const bool agrees = types_agree(routine, state.declared_type);
   if (is_cplusplus() && !agrees && !has_same_params && !is_main(state, name)) return {nullptr, false, found};
+  if (is_cplusplus() && !agrees && has_same_params) {
+    error_at(msg_overloads_differ_only_in_return_type, name.position);
+    name = error_locator();
+    return {nullptr, true};
+  }
   const bool has_body = routine->is_defined || templates.member_bodies.count(routine);      // of an instance's friend
   constexpr uint32_t kLastThatReplaces = 1200;
   if (is_definition && routine->is_defined && is_cplusplus() && opt.microsoft_bugs &&

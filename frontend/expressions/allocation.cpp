@@ -271,7 +271,7 @@ void scan_new_operator(operand& op, uint32_t) {
   node->new_delete->routine = routine;
   node->new_delete->args = make_node_list_from_arg_operands(arguments);
   node->new_delete->dynamic_init = init;
-  if (opt.strict_mode && lex.curr_token == tok_lbracket)
+  if (opt.strict_mode && infix_precedence(lex.curr_token) == prec_postfix)
     diag_here(diag.strict_mode_severity, msg_operator_needs_parentheses);
   const bool may_fail = opt.exceptions && init;
   if (may_fail || is_class_type(type))

@@ -182,8 +182,9 @@ static message_id pointless_comparison_message(const binary_operator& op) {
       is_bool_type(other.type))
     return {};
   if (compare_integer_constant_to_int64(&constant.constant, 0) < 0) return msg_unsigned_compared_with_negative;
-  const bool is_pointless =
-      constant_is_right ? op.token == tok_ge || op.token == tok_lt : op.token == tok_le || op.token == tok_gt;
+  const bool is_pointless = op.token == tok_gnu_min || op.token == tok_gnu_max ||
+                            (constant_is_right ? op.token == tok_ge || op.token == tok_lt
+                                               : op.token == tok_le || op.token == tok_gt);
   return constant.constant.integer_value == 0 && is_pointless ? msg_unsigned_compared_with_zero : message_id{};
 }
 

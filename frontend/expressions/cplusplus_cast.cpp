@@ -14,10 +14,12 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/names/access.h"
+#include "frontend/names/qualified_name.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/templates/pack.h"
+#include "frontend/templates/pattern.h"
 #include "frontend/templates/template_declaration.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
@@ -217,10 +219,10 @@ bool check_dynamic_cast(const cast& c, operand& op) {
                                            : msg_bad_reference_dynamic_cast_operand,
                             op),
            false;
-  if (skip_typerefs(object) == skip_typerefs(target) || base_class_of_type(object, target)) return true;
-  if (!skip_typerefs(object)->is_dynamic) return error_on_operand(msg_dynamic_cast_operand_not_polymorphic, op), false;
   if (drops_qualifiers(is_pointer ? op.type : reference_type(op.type), c.type))
     return error_on_operand(msg_cast_drops_qualifiers, op, name_of(c)), false;
+  if (skip_typerefs(object) == skip_typerefs(target) || base_class_of_type(object, target)) return true;
+  if (!skip_typerefs(object)->is_dynamic) return error_on_operand(msg_dynamic_cast_operand_not_polymorphic, op), false;
   if (!opt.rtti) return error_on_operand(msg_dynamic_cast_needs_rtti, op), false;
   if (!is_pointer && op.state != os_lvalue) materialize_class_rvalue(op);
   il_expr_node* node = make_node_from_operand(op);
@@ -290,6 +292,8 @@ void cast_value(cast c, operand& op) {
   const bool is_same_vector = is_vector_type(op.type) && f_identical_types(rvalue_type_of(op.type), rvalue_type_of(c.type));
   bool is_allowed = c.op == tok_reinterpret_cast ? keeps_bits : !needs_bits || from_void || is_same_vector;
   if (!is_possible || !is_allowed) return report_impossible_conversion(op, msg_bad_type_conversion, found);
+  if (message_id m = c.op == tok_reinterpret_cast ? found.standard.diagnostic : message_id{})
+    warning_in_expr_at(m, op.start_position, op.type, c.type);
   apply_conversion(op, c.type, found);
 }
 
@@ -391,7 +395,8 @@ void scan_functional_cast(operand& op, uint32_t) {
   il_type* type = specifier_only_type();
   if (is_elaborated && own_qualifiers(type)) error_at(msg_bad_use_of_type_qualifier, start);       // struct S const(3)
   if (lex.curr_token != tok_lparen) {
-    error_here_and_flush_tokens(msg_exp_lparen);
+    if (!is_error_type(type)) error_in_expr_at(msg_type_name_not_allowed, start);
+    flush_tokens();
     return init_error_operand(op);
   }
   read_for_value values;
@@ -423,10 +428,22 @@ void scan_functional_cast(operand& op, uint32_t) {
   set_operand_positions(op, start, end, &start);
 }
 
-// struct S(3), as old compilers take it.
+// typename T::type(3); Microsoft's old compilers also let "typename" stand in front of a member that is no type.
+void scan_typename(operand& op, uint32_t flags) {
+  if (!opt.microsoft_bugs || scopes.function_scope_index < 0 || in_pattern()) return scan_functional_cast(op, flags);
+  const source_position at = lex.curr_token_position;
+  get_token();
+  join_name();
+  const symbol* named = lex.curr_token == tok_identifier ? lex.curr_token_locator.symbol : nullptr;
+  if (!named || !is_type_name_kind(named->kind)) warning_in_expr_at(msg_invalid_typename_specifier, at);
+  scan_identifier(op, flags);
+}
+
+// struct S(3), as old compilers take it; Microsoft's take const int(3), too.
 void scan_elaborated_cast(operand& op, uint32_t flags) {
   constexpr uint32_t kFirstThatRefuses = 30400;
-  if (!opt.microsoft_mode && !(opt.gnu_cplusplus_mode && opt.gnu_version < kFirstThatRefuses)) {
+  const bool is_qualified = lex.curr_token == tok_const || lex.curr_token == tok_volatile;
+  if (!opt.microsoft_mode && (is_qualified || !opt.gnu_cplusplus_mode || opt.gnu_version >= kFirstThatRefuses)) {
     error_here_and_flush_tokens(msg_exp_primary_expr);
     return init_error_operand(op);
   }

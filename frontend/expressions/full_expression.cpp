@@ -21,6 +21,7 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
+#include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -44,12 +45,19 @@ void take_constant_value(operand& op, il_constant& constant) {
 
 // --- Constants ---
 
-void scan_integral_constant_expression(il_constant& constant) {
-  full_expr_context context(is_gnu_mode() || opt.microsoft_mode ? ek_constant : ek_integral_constant);
+void scan_integral_constant_expression(il_constant& constant, bool is_case_label) {
+  constexpr uint32_t kFirstStrictGnu = 40000;            // of C++
+  const bool is_lenient =
+      opt.gnu_c_mode || opt.microsoft_mode || (opt.gnu_cplusplus_mode && opt.gnu_version < kFirstStrictGnu);
+  full_expr_context context(is_lenient ? ek_constant : ek_integral_constant);
   operand op;
   scan_assignment_expr(op);
   take_constant_value(op, constant);
   if (constant.kind == ck_error || (constant.kind == ck_integer && is_integral_type(constant.type))) return;
+  if (is_case_label && opt.microsoft_mode && constant.kind == ck_integer) {          // case (char *)3:
+    constant.type = integer_type(target.size_t_int_kind);
+    return warning_in_expr_at(msg_expr_not_integral_constant, op.start_position);
+  }
   error_in_expr_at(msg_expr_not_integral_constant, op.start_position);
   set_error_constant(&constant);
 }

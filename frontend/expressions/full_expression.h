@@ -7,7 +7,7 @@
 namespace fe {
 
 // Constants. `constant` gets the value and its type.
-void scan_integral_constant_expression(il_constant& constant);
+void scan_integral_constant_expression(il_constant& constant, bool is_case_label = false);
 
 // The bound of an array that need not be constant. Null: it is, and stands in `constant`.
 il_expr_node* scan_nonconstant_dimension_expression(il_constant& constant);

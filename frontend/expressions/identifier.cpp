@@ -131,6 +131,9 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
     case sk_variable:
       if (opt.auto_type && contains_auto(s->variable->type))
         return reject(op, msg_auto_variable_in_own_initializer, at);
+      if (is_cplusplus() && in_expression_of(ek_integral_constant) && is_integral_type(s->variable->type) &&
+          !variable_constant_value(s->variable))
+        return reject(op, msg_constant_value_unknown, at);
       if (is_out_of_reach(s->variable)) return reject(op, msg_enclosing_function_local_referenced, at);
       if (inline_rules) note_reference_in_inline_definition(s->variable, at);
       if (ref_entry* references = reference_symbol_in_expr(s, at);
@@ -138,7 +141,7 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
         make_variable_operand_for_symbol(s->variable, range, references, op);
       return;
     case sk_routine:
-      if (in_expression_of(ek_integral_constant) && !gnu_builtin_name(s->routine))
+      if (in_expression_of(ek_integral_constant) && next_token() != tok_lparen && !gnu_builtin_name(s->routine))
         return reject(op, msg_expr_not_integral_constant, at);
       if (is_cplusplus() && !opt.microsoft_mode && !opt.gnu_cplusplus_mode && !s->parent_namespace &&
           !strcmp(s->header->name, "main") && exprs.expr_stack_top->potentially_evaluated)

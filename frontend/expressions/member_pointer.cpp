@@ -79,8 +79,10 @@ static il_type* check_member_object(const operator_use& use, bool through_pointe
 // (o.*f)(1): the call takes the pointer and the object.
 static void select_function_by_pointer(const operator_use& use, il_expr_node* object, const il_type* object_type) {
   const il_type* function = skip_typerefs(skip_typerefs(use.right->type)->member_type);
-  if (object_qualifiers(object_type) & ~function->routine_supplement->this_qualifiers ||
-      !reaches_object(*function->routine_supplement, object_type, false)) {
+  const type_qualifier_set missing = object_qualifiers(object_type) & ~function->routine_supplement->this_qualifiers;
+  const bool is_tolerated = opt.microsoft_bugs && opt.microsoft_version < 1301;
+  if (missing && is_tolerated) warning_in_expr_at(msg_object_qualifiers_incompatible, use.at);
+  if ((missing && !is_tolerated) || !reaches_object(*function->routine_supplement, object_type, false)) {
     error_in_expr_at(msg_object_qualifiers_incompatible, use.at);
     return convert_operand_to_error(use.left);
   }

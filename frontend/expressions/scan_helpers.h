@@ -107,7 +107,7 @@ il_expr_node* object_for_function(il_expr_node* object, const symbol* named, con
 inline bool refuse_runtime_operator(const operator_use& use) {
   message_id m = message_for_runtime_operator();
   if (!m) return false;
-  error_in_expr_at(m, use.at);
+  if (use.left.kind != ok_error) error_in_expr_at(m, use.at);
   convert_operand_to_error(use.left);
   return true;
 }

@@ -79,6 +79,8 @@ void build_indirection(const operator_use& use) {
   if (refuse_runtime_operator(use)) return;
   convert_operand_value(op);
   if (!require_pointer_operand(op, msg_indirection_of_nonpointer)) return;
+  if (is_cplusplus() && is_void_type(skip_typerefs(op.type)->pointed_type))
+    return error_on_operand(msg_expr_not_pointer_to_complete_object, op);
   dereference_operand(op);
   if (op.kind == ok_expression && op.expr->kind == enk_operation && op.expr->op == eok_indirect)
     op.expr->is_implicit = false;

@@ -83,8 +83,12 @@ void convert_operand_value(operand& op, uint32_t keep) {
     convert_operand_value(op, keep);
     return combine_object_with_static_member(object, op);
   }
-  if (op.object && op.kind != ok_indefinite_function && !(keep & vcf_keep_function))
-    return error_on_operand(msg_bound_function_pointer_not_called, op);
+  if (op.object && op.kind != ok_indefinite_function && !(keep & vcf_keep_function)) {
+    il_routine* function = opt.microsoft_bugs && opt.microsoft_version < 1300 ? routine_of_operand(op) : nullptr;
+    if (!function) return error_on_operand(msg_bound_function_pointer_not_called, op);
+    warning_in_expr_at(msg_bound_function_pointer_not_called, op.start_position);      // a.f is &A::f there
+    return make_ptr_to_member_operand(function->symbol, {op.start_position, op.end_position}, op);
+  }
   if (is_array_type(op.type)) {
     if (!(keep & vcf_keep_array)) convert_array_to_pointer(op);
   } else if (op.state == os_lvalue) {

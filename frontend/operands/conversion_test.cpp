@@ -212,6 +212,8 @@ static bool impl_conversion(const conversion_source& source, il_type* destinatio
     return is_arithmetic_non_scoped_enum_type(s) || is_pointer_type(s) || s->kind == tk_nullptr ||
            s->kind == tk_ptr_to_member;
   const bool is_declared_enum = is_enum_type(d) && d->decl_position;     // OpenCL's own take its macros
+  if (opt.cfront_2_1_mode && is_declared_enum && !is_enum_type(s) && is_integral_type(s))
+    return advise(msg_enum_mixed_with_other_type, result), true;
   if (!is_arithmetic_type(d) || (is_cplusplus() && is_declared_enum)) return false;
   if (!arithmetic_conversion_possible(source, s, d, result)) return false;
   if (!source.constant && is_integral_type(s) && is_integral_type(d) && s->size == 8 && d->size < 8)
@@ -237,8 +239,10 @@ static bool reinterpretation_possible(const il_type* s, const il_type* d, conver
   start(result);
   bool from_pointer = is_pointer_type(s), to_pointer = is_pointer_type(d);
   if ((from_pointer || s->kind == tk_nullptr) && is_integral_type(d) && !(is_cplusplus() && is_enum_type(d))) {
-    if (d->size < s->size && declares_function_instance()) return false;               // which then is none
-    if (d->size < s->size) result.diagnostic = msg_pointer_to_smaller_int;
+    const bool loses_bits = d->size < s->size;
+    if (loses_bits && is_cplusplus() && !opt.microsoft_mode && !opt.gnu_cplusplus_mode) return false;
+    if (loses_bits && declares_function_instance()) return false;        // which then is none
+    if (loses_bits) result.diagnostic = msg_pointer_to_smaller_int;
     else if (d->size == s->size) advise(msg_pointer_to_same_size_int, result);
     return true;
   }

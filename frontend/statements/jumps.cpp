@@ -225,7 +225,7 @@ void add_switch_case(il_switch_case_entry* added, stmt_stack_entry& entry) {
 il_constant* scan_case_value(const stmt_stack_entry* entry) {
   il_constant value{};
   source_position at = lex.curr_token_position;
-  scan_integral_constant_expression(value);
+  scan_integral_constant_expression(value, true);
   if (!entry || value.kind != ck_integer) return nullptr;
   bool not_folded;
   il_type* type = entry->statement->expr->type;

@@ -1224,7 +1224,7 @@ TEST(CPlusPlus, Allocation) {
          {R"(struct S { S(int); ~S(); }; void f(int n) { S *s = new S(1); delete s; int *p = new int[n]; delete[] p; delete new int(3); }
              void g() { new int[-1]; }
              int (*h(int n))[3] { new (int (*[n])(int)); new (int[n][n]); return new (int[n][3]); })",
-          "2:432 3:28", {"--opencl=0", "--c++", "--no_warnings"}},
+          "2:432 3:262", {"--opencl=0", "--c++", "--no_warnings"}},
          {"struct S { void f() const { delete this; } }; void g(const int *p, S *const volatile *q) { delete p; delete q; }", "",
           {"--opencl=0", "--c++"}}});
 }

@@ -300,7 +300,7 @@ TEST(RareForms, HeadersOfTemplates) {
 
 TEST(RareForms, Functions) {
   check_programs({
-      {"2:150 3:150",
+      {"2:314 3:314",
        "struct A { }; const A f(); const A f();\n"
        "A f();\n"
        "const int g(); int g();"},

@@ -288,7 +288,7 @@ TEST(RefusedClasses, DefinitionsOutside) {
             long g(); } struct C { (~C)(); (C)(int); }; (C::~C)() { }
           template <class T> struct A { struct K { }; A f(K); (A)(int); }; template <class T> (A<T>::A)(int) { }
           template <class T> A<T> (A<T>::f)(K) { return 1; } A<int> a = A<int>(1).f(A<int>::K());
-          template <class T> A<T> (A<T>::g)(K) { return 1; })", "3:150 6:745"},
+          template <class T> A<T> (A<T>::g)(K) { return 1; })", "3:314 6:745"},
       {R"(extern "C" int f(int); enum E { e }; namespace N { extern "C" int f(int); int i = f(e); enum F { g }; }
           namespace { extern "C" int f(int); int j = f(e) + f(0); int k = f(N::g); })", ""},
       // Each knows the other's functions: an inline namespace, and the one around it.
