@@ -12,7 +12,7 @@ void FindWaveRegisters(Compiler* compiler);         // those in which lanes writ
 void LinkValues(Compiler* compiler);                // sources name definitions, no longer registers
 void SimplifyOldIr(Compiler* compiler);             // constants, equal values, cheaper operations, decided branches
 void DropUnread(Compiler* compiler);                // channels and instructions that nobody reads
-void RemoveEmptyConstructs(Compiler* compiler);     // ifs that do nothing
+void RemoveEmptyConstructs(Compiler* compiler);     // ifs and functions that do nothing
 void MoveSamples(Compiler* compiler);               // of pixels, out of ifs that their neighbours may not enter
 void DropEmits(Compiler* compiler);                 // of vertices for which there is no room
 void MarkExactOutputs(Compiler* compiler);          // what positions are computed from

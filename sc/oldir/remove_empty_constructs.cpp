@@ -1,5 +1,6 @@
 // Removes ifs that do nothing any more: both parts are empty, and no value depends on which way control took. An if
-// that has only an else part is turned round: lanes that run neither part then skip it at once.
+// that has only an else part is turned round: lanes that run neither part then skip it at once. Functions of which
+// nothing is left aren't called.
 #include <utility>
 
 #include "sc/core/switch_list.h"
@@ -25,10 +26,32 @@ void SwapParts(IfHeader* header) {
   header->condition->SetCompareCode(13 - header->condition->GetCompareCode());
 }
 
-}  // namespace
+bool DoesNothing(const SubrEntryBlock* function) {
+  if (!function->exit || !function->exit->insts.IsEmpty()) return false;
+  for (const CallBlock* call : function->callSites)
+    if (!call->insts.IsEmpty()) return false;        // somebody reads what it returns
+  for (const IRInst* inst : function->insts)
+    if (inst->opcode() != IrPhi) return false;       // parameters, which nobody reads then
+  return function->succs.size() == 1 && IsEmptyPart(function->succs[0], function->exit);
+}
 
-void RemoveEmptyConstructs(Compiler* compiler) {
-  IRCFG* cfg = compiler->oldIr;
+// Whether there were any.
+bool RemoveEmptyFunctions(IRCFG* cfg) {
+  bool any = false;
+  for (uint32_t i = cfg->subroutines.size(); i-- > 0;) {
+    SubrEntryBlock* function = cfg->subroutines[i];
+    if (function->removed || !DoesNothing(function)) continue;
+    for (CallBlock* call : function->callSites) call->BecomePlain();
+    function->callSites.Clear();
+    cfg->subroutines.RemoveAt(i);
+    any = true;
+  }
+  if (any) cfg->RemoveUnreachableBlocks();
+  return any;
+}
+
+bool RemoveEmptyIfs(IRCFG* cfg) {
+  Compiler* compiler = cfg->compiler;
   Vector<IfHeader*> headers(compiler->passArena());
   for (Block* block : cfg->blocks)
     if (IfHeader* header = block->As<IfHeader>()) headers.PushBack(header);
@@ -54,6 +77,18 @@ void RemoveEmptyConstructs(Compiler* compiler) {
     header->condition->Remove();
     header->BecomePlain();
     footer->BecomePlain();
+    changed = true;
+  }
+  return changed;
+}
+
+}  // namespace
+
+void RemoveEmptyConstructs(Compiler* compiler) {
+  IRCFG* cfg = compiler->oldIr;
+  bool changed = RemoveEmptyIfs(cfg);
+  while (RemoveEmptyFunctions(cfg)) {   // what called them may do nothing either now
+    RemoveEmptyIfs(cfg);
     changed = true;
   }
   if (changed) cfg->CleanUpBlocks();
