@@ -327,7 +327,9 @@ void SCInst::SetSrcSubloc(uint32_t i, SCOperand* operand, uint32_t subloc, uint3
   if (operand && operand->IsImm() && operand->size > size && (operand->size == 4 || operand->size == 8)) {
     // The bytes that the source would read, as a word.
     uint32_t word = subloc < 4 ? operand->immLow : operand->immHigh;
-    SetSrcImm(i, extend ? NarrowImmediate(word, extend, subloc, size) : word >> 8 * (subloc % 4));
+    word = extend ? NarrowImmediate(word, extend, subloc, size) : word >> 8 * (subloc % 4);
+    if (size == 2 && MixesFloats()) SetSrcImm16(i, word);
+    else SetSrcImm(i, word);
     return;
   }
   SetSrc(i, operand);

@@ -280,6 +280,8 @@ class SCInst : public DListNode {
   bool CanClampResult() const;   // … clamped
   bool CanClampOnChip() const;
   bool IsMix() const { return kind == SCInstKind::VectorOp3Mix; }
+  // Sources of 2 bytes are halves there, others floats of 32 bits.
+  bool MixesFloats() const { return IsMix() || opcode == op::V_PK_MAD_MIX_F16; }
   bool NeedsVop3() const;   // three reasons for the long encoding: modifiers,
   bool CarryNotVcc() const;   // a lane mask elsewhere than in VCC,
   bool Src1NotVectorReg() const;   // the second source

@@ -66,8 +66,8 @@ void SCLegalizer::CopySrcToVgpr(SCInst* inst, uint32_t i, bool moveAbs, bool mov
   }
   if (source.size < 4) {
     if (operand->IsImm()) {
-      inst->SetSrc(i, place(Build(compiler, V_MOV_B32, VectorTemp(), operand->immLow)));
-      inst->SetSrcExtend(i, 0);
+      SCOperand* whole = place(Build(compiler, V_MOV_B32, VectorTemp(), operand->immLow));
+      inst->SetSrcFull(i, whole, 0, inst->MixesFloats() ? source.size : 4);
     } else {
       SCOperand* whole = place(Build(compiler, V_MOV_B32, VectorTemp(), Part(source.opnd, source.subloc & ~3u, 4)));
       inst->SetSrcFull(i, whole, source.subloc % 4, source.size, inst->GetSrcExtend(i));

@@ -39,10 +39,12 @@ class Program {
     bool loops = false;
     for (uint32_t left = 24; left; --left) {
       if (!Pick(10)) {
-        text += "ilt r20.x, " + Name(kFloats + Pick(kIntegers)) + "." + Channel() + ", l9.y\nif_logicalnz r20.x\n",
-            ++open;
+        const std::string asked = Name(30 + open++) + ".x";
+        text += "ilt " + asked + ", " + Name(kFloats + Pick(kIntegers)) + "." + Channel() + ", l9.y\nif_logicalnz " +
+                asked + "\n";
       } else if (open && !Pick(4)) {
         text += "endif\n", --open;
+        if (Pick(2)) text += "if_logicalnz " + Name(30 + open++) + ".x\n";   // the same once more
       } else if (!loops && !open && !Pick(12)) {
         text +=
             "mov r21.x, l9.w\nwhileloop\nbreak_logicalz r21.x\niadd r21.x, r21.x, l9_neg(xyzw).w\niadd r21.x, r21.x, "
@@ -144,6 +146,10 @@ class Program {
       text += " " + Name(Pick(kFloats)) + Mask() + ", r20" + (Pick(2) ? "" : "_neg(xyzw)") + "\n";
       return;
     }
+    if (what == 15) {  // perhaps only on this way
+      text += "mov " + Name(Pick(kFloats)) + Mask() + ", l" + std::to_string(Pick(4)) + "\n";
+      return;
+    }
     if (what == 14) {  // r23 and r24 begin without values
       text += Pick(2) ? "f16fma" : "i16mad";
       text += (Pick(2) ? " r23" : " r24") + Mask() + ", r24.xyxy, " + Source(true) + ", r23\n";
@@ -151,7 +157,9 @@ class Program {
     }
     if (what == 11) {
       const std::string to = Name(Pick(kFloats));
-      text += "f162f r20, " + Source(true) + "\nmul_ieee r20, r20, " + (Pick(2) ? "r20" : "r20.xxxx") + "\n" +
+      text += "f162f r20, " + Source(true) + "\nf162f r25, " + Source(true) + "\n";
+      text += Pick(2) ? "mul_ieee r20, r20, " : "mad_ieee r20, r25, r20, ";
+      text += std::string(Pick(2) ? "r20" : "r20.xxxx") + (Pick(3) ? "" : "_neg(xyzw)") + "\n" +
               (Pick(2) ? "f2f16" : "f2f16_near") + " " + to + Mask() + ", r20\n";
       return;
     }

@@ -270,7 +270,7 @@ struct Copies {
   uint64_t Read(const SCInst* inst, uint32_t i) {
     const SCSource& source = inst->src(i);
     uint32_t limit = inst->GetSrcSizeLimit(i);
-    if (!limit) limit = source.size;
+    if (!limit || inst->MixesFloats()) limit = source.size;
     uint64_t value = Low(
         (source.opnd->IsImm() ? source.opnd->imm : values.at(source.opnd)) >> 8 * source.subloc, source.size);
     uint32_t unused = 64 - 8 * source.size;
@@ -303,16 +303,32 @@ struct Copies {
       return inst->SetSrcImmSized(i, limit == 8 ? random() * 0x100000001ull : Low(random(), limit),
                                   limit == 8 ? 8 : 4);
     uint32_t size = std::min<uint32_t>(limit, operand->size);
-    if (inst->IsVectorAlu() && !whole && size > 1 && Pick(3) == 0) size /= 2;
+    if (inst->MixesFloats()) size = limit = Pick(2) ? size : 2;
+    else if (inst->IsVectorAlu() && !whole && size > 1 && Pick(3) == 0) size /= 2;
     uint32_t subloc = Pick(operand->size / size) * size;
     inst->SetSrcFull(i, operand, subloc, size, size < limit && inst->IsVectorAlu() ? 1 + Pick(2) : 0);
-    if (!inst->IsVectorAlu() || (inst->row().srcType != SCTypeFloat && inst->GetSrcCount() > 1)) return;
-    if (inst->GetSrcExtend(i) == 0 && inst->row().srcType != SCTypeUnsigned) {
+    if (inst->row().srcType != SCTypeFloat && inst->opcode != op::V_MOV_B32 && inst->opcode != op::V_MOV_B64) return;
+    if (inst->IsVectorAlu() && inst->GetSrcExtend(i) == 0) {
       inst->SetSrcNeg(i, Pick(4) == 0);
       inst->SetSrcAbs(i, Pick(4) == 0);
     }
   }
 };
+
+// Any instruction that reads up to three values of 1, 2, 4 or 8 bytes and isn't about other lanes.
+uint32_t PickReader(Copies& copies) {
+  for (;;) {
+    const uint32_t opcode = copies.Pick(kOpcodeCount);
+    const SCOpcodeTable::Row& row = SCOpcodeTable::Get(opcode);
+    const bool isStore = row.kind == SCInstKind::UbufStore || row.kind == SCInstKind::DataShareStore;
+    const bool isArithmetic = row.kind >= SCInstKind::VectorMove && row.kind <= SCInstKind::VectorOpc &&
+                              row.kind != SCInstKind::VectorOp2Readlane && row.kind != SCInstKind::VectorOp3ReceiveLane;
+    bool fits = (isStore || isArithmetic) && opcode != op::V_READFIRSTLANE_B32 && row.sizedSources;
+    for (uint32_t i = 0; i < row.sizedSources && i < 3; ++i)
+      fits &= row.srcSize[i] <= 8 && !(row.srcSize[i] & (row.srcSize[i] - 1));
+    if (fits) return opcode;
+  }
+}
 
 TEST_F(Clean, RandomCopies) {
   Copies copies;
@@ -370,10 +386,10 @@ TEST_F(Clean, RandomCopies) {
     }
     std::vector<uint64_t> before, after;
     std::vector<SCInst*> readers;
-    for (uint32_t opcode :
-         {op::V_ADD_F32, op::V_ADD_F16, op::V_ADD_U32, op::V_ADD_F64, op::V_MOV_B32, op::MERGE}) {
+    for (uint32_t opcode : {uint32_t(op::MERGE), uint32_t(op::V_MAD_MIX_F32), PickReader(copies), PickReader(copies),
+                            PickReader(copies), PickReader(copies), PickReader(copies), PickReader(copies)}) {
       SCInst* inst = add(opcode, kind::VectorTemp, 8);
-      for (uint32_t i = 0; i < (opcode == op::V_MOV_B32 ? 1 : 2); ++i) {
+      for (uint32_t i = 0; i < (opcode == op::MERGE ? 2 : std::min<uint32_t>(3, inst->row().sizedSources)); ++i) {
         copies.Source(inst, i, {operands.end() - 4, operands.end()});
         before.push_back(copies.Read(inst, i));
       }
