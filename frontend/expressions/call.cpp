@@ -405,6 +405,7 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
     warning_in_expr_at(msg_call_of_pure_virtual, callee.start_position);
   if (callee.state == os_function) {                     // naming a function to call it doesn't take its address
     function = make_node_from_operand(callee);
+    if (function->kind == enk_operation && function->op == eok_indirect) function = function->operands;  // (*f)(1)
     function->is_lvalue = false;
     function->type = make_pointer_type(type);
   } else {

@@ -209,7 +209,9 @@ void build_cast(operand& op, il_type* type, const source_position& type_position
 }
 
 cast_context::cast_context(const il_type* type) {
-  if (in_expression_of(ek_integral_constant) && (is_integral_type(type) || is_error_type(type)))
+  const bool is_strict = in_expression_of(ek_integral_constant) ||
+                         (in_expression_of(ek_template_argument) && !opt.gnu_cplusplus_mode && !opt.microsoft_mode);
+  if (is_strict && (is_integral_type(type) || is_error_type(type)))
     context_.emplace(ek_constant);
 }
 

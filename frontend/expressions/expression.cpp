@@ -242,7 +242,10 @@ void scan_floating_constant(operand& op, uint32_t flags) {
   get_token();
   // (int)1.5 is an integral constant expression, 1.5 + 1 isn't.
   if ((flags & sf_float_constant_may_stand) && infix_precedence(lex.curr_token) != prec_postfix) return;
-  if (in_expression_of(ek_integral_constant) && op.kind == ok_constant) error_on_operand(integral_type_message(), op);
+  const bool is_refused =
+      in_expression_of(ek_integral_constant) ||
+      (in_expression_of(ek_template_argument) && !opt.gnu_cplusplus_mode && !opt.microsoft_mode);
+  if (is_refused && op.kind == ok_constant) error_on_operand(integral_type_message(), op);
   mark_not_ice(op);
 }
 

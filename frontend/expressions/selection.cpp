@@ -489,8 +489,10 @@ void scan_field_selection_operator(operand& op, uint32_t) {
   operator_use use{lex.curr_token, lex.curr_token_position, op, nullptr};
   source_position start = op.start_position;
   bool through_pointer = use.op == tok_arrow;
-  // A<s.i> is refused, but not A<s.enumerator>.
-  const bool is_argument = !through_pointer && in_expression_of(ek_template_argument);
+  // A<s.i> is refused, but not A<s.enumerator>; GNU's C++ has it so for arrays, too.
+  const bool is_argument =
+      !through_pointer && (in_expression_of(ek_template_argument) ||
+                           (opt.gnu_cplusplus_mode && in_expression_of(ek_integral_constant)));
   if (!is_argument) refuse_runtime_operator(use);
   if (through_pointer && op.kind != ok_error && (is_pointer_type(op.type) || is_array_type(op.type)) &&
       is_vector_type(skip_typerefs_base_type(op.type))) {

@@ -75,6 +75,10 @@ class condition {
     throw syntax_error{};
   }
 
+  [[noreturn]] void refuse_type() {
+    fail(opt.enum_types_are_integral ? msg_expr_not_integral : msg_expr_not_integral_or_enum);
+  }
+
   pp_value comma() {
     pp_value value = conditional();
     while (skip(tok_comma)) value = conditional();
@@ -183,7 +187,7 @@ class condition {
         else make_number_constant(t_, true, constant);
         scan.cursor = t_.end;
         if (constant.kind == ck_error) throw syntax_error{};
-        if (constant.kind != ck_integer) fail(msg_expr_not_integral);
+        if (constant.kind != ck_integer) refuse_type();
         next();
         return {constant.integer_value, !is_signed_integer_constant(&constant)};
       }
@@ -204,6 +208,7 @@ class condition {
         if (!is_word && !dead_) remark_at(msg_undefined_preprocessing_id, at, name);
         return {is_word && *name == 't', false};
       }
+      case tok_string_literal: refuse_type();
       case tok_hash: return assertion();
       default: {
         const message_id refusal = refusal_of(t_.kind);

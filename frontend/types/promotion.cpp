@@ -4,6 +4,7 @@
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/sized_type.h"
 #include "frontend/types/target.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
@@ -44,7 +45,7 @@ il_type* type_after_integral_promotion(il_type* type) {
     case ik_signed_char: case ik_short: return integer_type(ik_int);
     case ik_unsigned_short:
       return integer_type(old_c || target.int_type.size <= target.short_type.size ? ik_unsigned_int : ik_int);
-    case ik_int: return type;
+    case ik_int: return is_sized_type(t) ? integer_type(ik_int) : type;
     default: return type;
   }
 }

@@ -1,5 +1,7 @@
 #include "frontend/types/type_walk.h"
 
+#include <algorithm>
+
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_query.h"
@@ -11,6 +13,11 @@
 #include "frontend/types/type_test.h"
 
 namespace fe {
+
+// Of a nested class, or of an enumeration in a class; null: there is none.
+static il_type* enclosing_class(const il_type* type) {
+  return type->symbol && type->symbol->is_class_member ? type->symbol->parent_class : nullptr;
+}
 
 bool traverse_type_tree(il_type* type, const type_callback& callback, uint32_t flags) {
   if (!type) return false;
@@ -35,14 +42,21 @@ bool traverse_type_tree(il_type* type, const type_callback& callback, uint32_t f
       if (flags & twf_params)
         for (il_param_type* param = type->routine_supplement->param_types; param; param = param->next)
           if (traverse_type_tree(param->type, callback, flags)) return true;
+      if (is_cplusplus() && (flags & twf_exceptions) && type->routine_supplement->exception_spec)
+        for (il_exception_spec_type* t = type->routine_supplement->exception_spec->types; t; t = t->next)
+          if (traverse_type_tree(t->type, callback, flags)) return true;
       if (is_cplusplus() && (flags & twf_this_class))
         return traverse_type_tree(type->routine_supplement->this_class, callback, flags);
       return false;
     case tk_class: case tk_struct: case tk_union:
-      if (!is_cplusplus() || !(flags & twf_template_args)) return false;
-      for (const il_template_arg* arg = type->class_supplement->template_args; arg; arg = arg->next)
-        if (arg->kind == tak_type && traverse_type_tree(arg->type, callback, flags)) return true;
-      return false;
+      if (!is_cplusplus()) return false;
+      if (flags & twf_template_args)
+        for (const il_template_arg* arg = type->class_supplement->template_args; arg; arg = arg->next)
+          if (arg->kind == tak_type && traverse_type_tree(arg->type, callback, flags)) return true;
+      return (flags & twf_enclosing_class) && traverse_type_tree(enclosing_class(type), callback, flags);
+    case tk_integer:
+      return is_cplusplus() && type->is_enum && (flags & twf_enclosing_class) &&
+             traverse_type_tree(enclosing_class(type), callback, flags);
     default:
       return false;
   }
@@ -156,11 +170,15 @@ bool type_contains_vla(il_type* type) { return contains_vla(type, twf_return); }
 
 // Looks at the first name on each way down: what a typedef hides was reported where it was declared.
 void check_type_for_deprecated_use(il_type* type, const source_position& position) {
+  std::vector<const il_type*> told;                      // S *f(S *, S *) uses it once
   traverse_type_tree(type, [&](il_type* t, bool& stop) {
-    warn_if_deprecated(t, position);
+    if (t->is_deprecated && std::find(told.begin(), told.end(), t) == told.end()) {
+      told.push_back(t);
+      warn_if_deprecated(t, position);
+    }
     stop = t->kind == tk_typeref && t->name;
     return false;
-  }, twf_return | twf_params);
+  }, twf_return | twf_params | twf_template_args | twf_exceptions | twf_enclosing_class);
 }
 
 bool is_template_dependent_type(il_type* type) {

@@ -137,6 +137,7 @@ TEST_F(Preprocess, Messages) {
     {"#if *a\n#endif", 2, "this operator is not allowed in a preprocessing expression"},
     {"#if a = 1\n#endif", 2, "this operator is not allowed in a constant expression"},
     {"#if 08\n#endif", 2, "invalid octal digit"},
+    {"#if \"a\"\n#endif", 2, "expression must have integral type"},
     {"#line 0", 2, "invalid line number"},
     {"#nothing", 2, "unrecognized preprocessing directive"},
     {"#endif x", 2, "the #if for this directive is missing"},
