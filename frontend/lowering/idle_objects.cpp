@@ -18,7 +18,7 @@
 
 namespace fe {
 
-static bool does_nothing(const il_statement* s) {
+bool does_nothing(const il_statement* s) {
   nesting_level guard;
   for (; s; s = s->next) {
     const bool is_idle = s->kind == stmk_label || s->kind == stmk_decl || s->kind == stmk_empty ||

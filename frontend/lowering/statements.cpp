@@ -148,7 +148,8 @@ void body_lowering::begin_object(statements& out) {
       live_.push_back({nullptr, nullptr, nullptr, nullptr, 0, frees});
     const size_t first = live_.size();
     note_members_to_destroy();
-    for (size_t i = first; i < live_.size(); ++i) add_work(enter_region(live_[i]), out);
+    const size_t guarded = live_.size() - (live_.size() > first && does_nothing(function_->statement->body));
+    for (size_t i = first; i < guarded; ++i) add_work(enter_region(live_[i]), out);
   }
   function_->constructor_inits = {};
 }
@@ -172,6 +173,7 @@ void body_lowering::add_constructor_inits(statements& out) {
     add_work(initialize(part->dynamic_init, object), list);
     makes_base_ = false;
     if (!opt.exceptions || !part->dynamic_init->destructor) return;
+    if (!part->next && does_nothing(function_->statement->body)) return;     // nothing can fail from here on
     il_variable* flag = part->kind == 1 ? parts_ : nullptr;  // virtual bases: whoever makes the whole object
     live_object made{object, part->dynamic_init->destructor, nullptr, flag,
                      part->kind == 2 ? destruct_all : destruct_base};

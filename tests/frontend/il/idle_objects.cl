@@ -2,6 +2,7 @@
 // their arguments do is done.
 // RUN: %fe --opencl=0 --c++ --exceptions --no_warnings --il %s | FileCheck %s
 // RUN: %fe --opencl=0 --c++ --exceptions --no_warnings --il --db_ocl=-remove_ctors_dtors %s 2>&1 | FileCheck %s --check-prefix=TRACE
+// RUN: %fe --opencl=0 --c++ --exceptions --no_warnings --il %s | FileCheck %s --check-prefix=PARTS
 // TRACE-DAG: __dt__5NotedFv has an effect.
 // TRACE-DAG: __dt__6HolderFv has no effect.
 // TRACE-DAG: Removing construction for: variable: "i", ctor: Idle, dtor: ~Idle
@@ -47,3 +48,17 @@ void table() { Table t; f(); }
 // CHECK: f__Fv()
 // CHECK: return
 void copied() { Idle i = Idle(); f(); }
+
+// Nor of an object's last part, if its own beginning and end are all that the whole does.
+// PARTS-LABEL: function __ct__3OneFv
+// PARTS-NOT: __eh_curr_region
+// PARTS-LABEL: function __dt__3OneFv
+// PARTS-NOT: __eh_curr_region
+// PARTS-LABEL: function __dt__3TwoFv
+// PARTS: __eh_curr_region = ((ushort)0)
+// PARTS-NOT: __eh_curr_region = ((ushort)1)
+// PARTS: return
+struct One { Noted n; One(); ~One() {} };
+One::One() : n(*(Noted *)0) {}
+struct Two { Noted n, m; ~Two() {} };
+void parts() { One o; Two t; }
