@@ -286,11 +286,16 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
   if (is_cplusplus() && !is_set && !convert_to_declaring_class(op, named, member, through_pointer, name.start))
     return convert_operand_to_error(op);
   switch (member->kind) {
-    case sk_field:
+    case sk_field: {
       record_symbol_reference(su_reference, member, name.start, true);
-      select_field(op, member->field, through_pointer, is_value);       // though its base part became an object
+      // f().x = 1.5f
+      const bool is_old_object = is_value && opt.microsoft_bugs && opt.microsoft_version < 1600 &&
+                                 is_floating_type(member->field->type);
+      if (is_old_object && op.state != os_lvalue) materialize_class_rvalue(op);
+      select_field(op, member->field, through_pointer, is_value && !is_old_object); // though its base part became an object
       if (op.kind != ok_error && is_error_type(op.type)) convert_operand_to_error(op);
       return;
+    }
     case sk_member_function:
       select_function(op, member, name);
       op.calls_by_table = member->routine->is_virtual && !is_qualified;

@@ -147,8 +147,12 @@ void check_masked_handler(const il_handler* first, const il_handler& handler) {
       earlier = skip_typerefs(earlier->pointed_type);
     }
     if (is_error_type(type) || is_error_type(earlier)) continue;
-    if (f_identical_types(type, earlier) ||
-        (is_class_type(type) && is_class_type(earlier) && find_base_class(type, earlier)))
+    const il_base_class* base = is_class_type(type) && is_class_type(earlier) ? find_base_class(type, earlier) : nullptr;
+    const bool is_caught_as_base = base && !base->is_ambiguous && access_on_way(preferred_path(base)) == ak_public;
+    conversion_result conversion;
+    const bool is_caught_as_pointer =
+        type->kind == tk_pointer && earlier->kind == tk_pointer && impl_pointer_conversion({type}, earlier, conversion);
+    if (f_identical_types(type, earlier) || is_caught_as_base || is_caught_as_pointer)
       return warning_at(msg_masked_by_handler, handler.position, caught(*before));
   }
 }

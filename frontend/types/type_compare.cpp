@@ -342,10 +342,21 @@ static bool accepts_exception(const il_exception_spec& list, il_type* thrown) {
   return false;
 }
 
+// Functions that others take or give by pointer count, too.
+static bool inner_specs_compatible(const il_type* a, const il_type* b) {
+  a = pointee_of(a);
+  b = pointee_of(b);
+  return !a || !b || exception_specs_compatible(a, b);
+}
+
 bool exception_specs_compatible(const il_type* a, const il_type* b) {
   a = skip_typerefs(a);
   b = skip_typerefs(b);
   if (!opt.exceptions || a->kind != tk_routine || b->kind != tk_routine) return true;
+  if (!inner_specs_compatible(a->return_type, b->return_type)) return false;
+  const il_param_type *p = a->routine_supplement->param_types, *q = b->routine_supplement->param_types;
+  for (; p && q; p = p->next, q = q->next)
+    if (!inner_specs_compatible(p->type, q->type)) return false;
   const il_exception_spec* target = a->routine_supplement->exception_spec;
   const il_exception_spec* source = b->routine_supplement->exception_spec;
   if (!target) return true;
