@@ -158,6 +158,12 @@ il_routine* choose_function(symbol* set, arg_operand_list& arguments, const sour
   return chosen->routine;
 }
 
+bool takes(symbol* set, const arg_operand_list& arguments) {
+  std::vector<candidate_function> fitting;
+  add_candidate_functions(set, {nullptr, arguments}, fitting);
+  return !fitting.empty();
+}
+
 bool refuse_in_constant(const source_position& at) {
   if (!in_constant_context()) return false;
   error_in_expr_at(msg_bad_constant_operator, at);
@@ -256,6 +262,8 @@ void scan_new_operator(operand& op, uint32_t) {
     set = nullptr;
   }
   if (set) make_size_operand(type, count, arguments.first->operand);
+  if (set && kind == alk_new_array && opt.microsoft_mode && opt.microsoft_version >= 1300 && !takes(set, arguments))
+    set = allocation_functions(alk_new, type, is_global);
   il_routine* routine =
       set && !refuse_in_constant(range.start)
           ? choose_function(set, arguments, range.start, {msg_no_matching_overload, msg_ambiguous_function_call})

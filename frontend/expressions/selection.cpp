@@ -292,7 +292,7 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
       const bool is_old_object = is_value && opt.microsoft_bugs && opt.microsoft_version < 1600 &&
                                  is_floating_type(member->field->type);
       if (is_old_object && op.state != os_lvalue) materialize_class_rvalue(op);
-      select_field(op, member->field, through_pointer, is_value && !is_old_object); // though its base part became an object
+      select_field(op, member->field, through_pointer, is_value && !is_old_object);     // though its base is an object now
       if (op.kind != ok_error && is_error_type(op.type)) convert_operand_to_error(op);
       return;
     }

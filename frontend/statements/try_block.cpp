@@ -147,7 +147,8 @@ void check_masked_handler(const il_handler* first, const il_handler& handler) {
       earlier = skip_typerefs(earlier->pointed_type);
     }
     if (is_error_type(type) || is_error_type(earlier)) continue;
-    const il_base_class* base = is_class_type(type) && is_class_type(earlier) ? find_base_class(type, earlier) : nullptr;
+    const bool are_classes = is_class_type(type) && is_class_type(earlier);
+    const il_base_class* base = are_classes ? find_base_class(type, earlier) : nullptr;
     const bool is_caught_as_base = base && !base->is_ambiguous && access_on_way(preferred_path(base)) == ak_public;
     conversion_result conversion;
     const bool is_caught_as_pointer =
