@@ -494,6 +494,7 @@ TEST(RefusedClasses, ExceptionSpecifications) {
           template<> void f(long);)",
        "3:808 4:809", {"--strict"}},
       {"template<class T> void f(T) throw(int); template<> void f(char) throw(char);", ""},
+      {"extern void (*p)() throw(int); extern void (*p)() throw(const int);\nextern void (*p)() throw(const int *);", "2:539"},
       {"struct S { ~S(); }; S::~S() throw() { }", "1:539"},
       {"struct S { ~S(); }; S::~S() throw() { } struct T { virtual ~T() throw(); }; struct U : T { ~U(); };", "", {"--c++11"}},
   });
