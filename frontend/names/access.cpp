@@ -241,6 +241,12 @@ static void report_access_error(const symbol* member, const il_type* through, co
   else soft_error_at(is_special_function(member) ? msg_inaccessible_function : msg_inaccessible_entity, at, member);
 }
 
+// struct D : A<int>, A<char> { A<long> a; };
+static bool is_same_template(const il_base_class* a, const il_base_class* b) {
+  const template_instance *x = instance_named(a->type->symbol), *y = instance_named(b->type->symbol);
+  return x && y && x->of == y->of;
+}
+
 // `access`: of the member in the class that has the name.
 static void check_access(const symbol* named, const symbol* member, access_kind access, const il_type* object,
                          const source_position& at, message_id refusal) {
@@ -248,9 +254,9 @@ static void check_access(const symbol* named, const symbol* member, access_kind 
   if (is_usable(access, in, object, through)) return;
   const il_base_class* base = is_inherited(named) ? named->projection->base : nullptr;
   if (base && is_usable_in_base(base, access_in_class(base->type, member), in, object, through)) return;
-  if (base)                              // the same one in each base of this type, else it would be ambiguous
+  if (base)  // the same one in each base of this type, or of this template, else it would be ambiguous
     for (const il_base_class* b = in->class_supplement->base_classes; b; b = b->next)
-      if (b != base && b->type == base->type &&
+      if (b != base && (b->type == base->type || (is_type_name_kind(member->kind) && is_same_template(b, base))) &&
           is_usable_in_base(b, access_in_class(b->type, member), in, object, through))
         return;
   if (in->symbol->class_supplement->has_unread_friends) return;          // perhaps one of them stands here

@@ -455,6 +455,9 @@ TEST(CPlusPlus, Access) {
       {"class A { enum E { a }; template <E e> struct B { void f(); }; };\ntemplate <A::E e> void A::B<e>::f() { }\n"
        "template <A::E e> struct B { void f(); };\ntemplate <A::E e> void B<e>::f() { }",
        "3:268 4:268"},
+      // Of a template's name from several bases one open way is enough.
+      {"template <class T> struct A { }; struct B : private A<int> { }; struct C : A<char> { }; struct E : private A<long> { };\n"
+       "struct D : B, C { A<short> a; };\nstruct F : B, E { A<short> a; };", "3:268"},
       // A class that derives from an instance has the template's name from there.
       {R"(class A { template <class T> struct P { T t; typedef T Q; }; public: struct B : P<int> { }; struct C : private P<int> { }; };
           A::B::P<int> p; A::B::P<char> q; A::B::P<char>::Q r;
