@@ -47,8 +47,8 @@ void take_constant_value(operand& op, il_constant& constant) {
 
 void scan_integral_constant_expression(il_constant& constant, bool is_case_label) {
   constexpr uint32_t kFirstStrictGnu = 40000;            // of C++
-  const bool is_lenient =
-      opt.gnu_c_mode || opt.microsoft_mode || (opt.gnu_cplusplus_mode && opt.gnu_version < kFirstStrictGnu);
+  const bool is_lenient = opt.gnu_c_mode || opt.microsoft_mode || opt.cplusplus11_mode ||
+                          (opt.gnu_cplusplus_mode && opt.gnu_version < kFirstStrictGnu);
   full_expr_context context(is_lenient ? ek_constant : ek_integral_constant);
   operand op;
   scan_assignment_expr(op);

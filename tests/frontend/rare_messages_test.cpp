@@ -730,6 +730,8 @@ TEST(RareMessages, ConstantsAndCastsByDialect) {
       {"2:262 3:60 4:59 5:850 6:262",
        "int f(int), n; struct S { int i; } s; const int k = 3; char a[k + (0 && f(1))];\nchar b[n];\nchar c[s.i];\n"
        "char d[f(1)];\nchar e[1.5];\nenum { g = n };"},
+      {"1:850", "enum { a = 1.5 < 2 };"},
+      {"", "enum { a = 1.5 < 2 };", {"--c++11"}},
       {"1:28", "int n; char b[n];", {"--microsoft"}},
       {"2:697 3:697 4:701",
        "struct B { }; struct D : B { }; void f(B *b, const B *c, const D *d) {\ndynamic_cast<B *>(d);\n"
