@@ -96,10 +96,9 @@ void SCInterface::Import(const UserDataElement& element) {
   const ElementClass known = ClassOf(element.dataClass);
   if (known.kind == SCElementKind::Count || !element.count()) return;
   constexpr uint32_t kMostTableDwords = 1 << 16;
-  const uint32_t room = element.table()
-                            ? kMostTableDwords
-                            : compiler->targetInfo->GetMergedStageOffset() + compiler->targetInfo->GetUserDataLimit();
+  const uint32_t room = element.table() ? kMostTableDwords : compiler->targetInfo->GetUserDataLimit();
   if (element.count() > room || element.start > room - element.count()) compiler->FatalError(SCFatalUserDataLayout);
+  const uint32_t location = element.start + (element.table() ? 0 : compiler->targetInfo->GetMergedStageOffset());
   if (known.code == FloatConstantCode) {
     const uint32_t buffer = element.id >> 20, first = element.id & 0xFFFFF;
     for (uint32_t i = 0; i < element.count(); ++i) {
@@ -107,24 +106,26 @@ void SCInterface::Import(const UserDataElement& element) {
       constant->elementCode = known.code;
       constant->typed = constant->laidOut = true;
       constant->size = 1;
-      constant->location = element.start + i;
+      constant->location = location + i;
       constant->parent = element.table();
     }
     return;
   }
   const bool table = IsPointerCode(known.code) && known.kind != SCElementKind::ExtendedUserData;
   // A range of descriptors has a number of its own.
+  const bool isWords = known.code == ConstantResourceCode;      // of a buffer: named as single constants are
   const uint32_t slot = element.id & 0xFFFFFF, stride = element.id >> 24 & 127 ? (element.id >> 24 & 127) + 1 : 0;
-  const bool isRange = stride && !table && known.code != ConstantResourceCode && HasRanges();
-  const uint32_t id = isRange ? element.rangeId : slot;
+  const bool isRange = stride && !table && !isWords && HasRanges();
+  const uint32_t id = isRange ? element.rangeId : isWords ? element.id >> 20 : slot;
   SCInterfaceBase* place = GetOrCreateKindDescriptor(known.kind);
   if (!table) place = GetOrCreateIdDescriptor(known.kind, id);
   place->elementCode = known.code;
   place->typed = place->laidOut = true;
   place->size = isRange ? std::min(stride, element.count()) : element.count();
   place->count = element.count() / place->size;
-  place->first = isRange ? slot : 0;
-  place->location = element.start;
+  place->first = isRange ? slot : isWords ? element.id & 0xFFFFF : 0;
+  place->holdsDescriptor = IsIndirectCode(known.code) && element.id >> 31;
+  place->location = location;
   place->parent = element.table();
 }
 
@@ -344,6 +345,12 @@ uint32_t SCInterface::LayOut(SCBlock* entry) {
 
 // ---- Values
 
+// From a table, of which there is an address or, if the client likes, a descriptor.
+SCInst* SCInterface::LoadAt(SCInst* table, uint32_t dwords, uint32_t offset) {
+  const bool isDescriptor = table->GetDst()->size == 16;
+  return Build(compiler, isDescriptor ? op::S_BUFFER_LOAD_DWORD : op::S_LOAD_DWORD, ScalarTemp(dwords), table, offset, 0);
+}
+
 // Pointers of 32 bits lie in one region of 4 GB. The client tells which, or it is that of the code.
 SCInst* SCInterface::AsAddress(SCInst* pointer, SCBlock* block) {
   if (pointer->GetDst()->size >= 8) return pointer;
@@ -367,8 +374,7 @@ const SCInterfaceIdDescriptor* SCInterface::TableWith(const SCInterfaceBase* ele
 
 SCInst* SCInterface::LoadValue(const SCInterfaceBase* element, SCBlock* block) {
   if (!element->parent) return element->value;
-  SCInst* load = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(element->size),
-                       AsAddress(LoadValue(TableWith(element), block), block), 4 * element->location, 0);
+  SCInst* load = LoadAt(AsAddress(LoadValue(TableWith(element), block), block), element->size, 4 * element->location);
   block->Append(load);
   return load;
 }
@@ -378,7 +384,7 @@ SCInst* SCInterface::TableOf(SCElementKind kind, SCBlock* block) {
   if (!table || !table->laidOut) compiler->FatalError(SCFatalUserDataElement);
   SCInst* address = AsAddress(LoadValue(table, block), block);
   if (!IsIndirectCode(table->elementCode)) return address;
-  address = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(2), address, 0, 0);
+  address = LoadAt(address, table->holdsDescriptor ? 4 : 2, 0);
   block->Append(address);
   return address;
 }
@@ -413,16 +419,25 @@ const SCInterfaceIdDescriptor* SCInterface::ConstantsOf(uint32_t resource) const
   return element && element->laidOut && element->elementCode == ConstantResourceCode ? element : nullptr;
 }
 
-// Of an element in a table.
-SCInst* SCInterface::AddressOf(const SCInterfaceBase* element, SCBlock* block) {
-  SCInst* address = Build(compiler, op::S_ADD_U64, ScalarTemp(2), AsAddress(LoadValue(TableWith(element), block), block),
-                          uint64_t(4 * element->location));
+// Of an element in a table, or of so many dwords before it.
+SCInst* SCInterface::AddressOf(const SCInterfaceBase* element, SCBlock* block, uint32_t before) {
+  SCInst* table = AsAddress(LoadValue(TableWith(element), block), block);
+  if (table->GetDst()->size == 16) {                 // a descriptor: the address has 48 bits
+    SCInst* high = Build(compiler, op::S_AND_B32, ScalarTemp(), Part(table, 4, 4), 0xFFFF);
+    block->Append(high);
+    table = Build(compiler, op::MERGE, ScalarTemp(2), Part(table, 0, 4), high);
+    block->Append(table);
+  }
+  SCInst* address = Build(compiler, op::S_ADD_U64, ScalarTemp(2), table,
+                          4 * (uint64_t(element->location) - before));
   block->Append(address);
   return address;
 }
 
 SCInst* SCInterface::LoadConstants(const SCInterfaceIdDescriptor* constants, SCBlock* block) {
-  return constants->parent ? BufferAt(AddressOf(constants, block), 4 * constants->size, block) : constants->value;
+  const uint32_t first = constants->first;           // those before it aren't there
+  return constants->parent ? BufferAt(AddressOf(constants, block, first), 4 * (first + constants->size), block)
+                           : constants->value;
 }
 
 const SCInterfaceIdDescriptor* SCInterface::RowOfConstants(uint32_t buffer) const {
@@ -459,7 +474,7 @@ SCInst* SCInterface::LoadIndexed(SCElementKind kind, uint32_t range, const Choic
 
 SCInst* SCInterface::LoadFromTable(SCElementKind kind, const Choice& which, uint32_t dwords, SCBlock* block) {
   const uint32_t bytes = 4 * ElementDwords(kind);
-  SCInst* load = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(dwords), TableOf(kind, block), bytes * which.number, 0);
+  SCInst* load = LoadAt(TableOf(kind, block), dwords, bytes * which.number);
   if (which.reg) {
     SCInst* offset = Build(compiler, op::S_MUL_I32, ScalarTemp(), which.reg, bytes);
     block->Append(offset);
@@ -505,8 +520,7 @@ SCInst* SCInterface::LoadFrom(const SCInterfaceIdDescriptor* range, const Choice
   } else if (range->parent) {
     SCInst* table = AsAddress(LoadValue(TableWith(range), block), block);
     const uint32_t offset = 4 * (range->location + first - size * range->first);
-    value = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(count == 7 ? 8 : count), table,
-                  offset + 4 * size * which.number, 0);
+    value = LoadAt(table, count == 7 ? 8 : count, offset + 4 * size * which.number);
     if (which.reg) {
       SCInst* element = add(Build(compiler, op::S_MUL_I32, ScalarTemp(), which.reg, 4 * size));
       value->SetSrc(1, add(Build(compiler, op::S_ADD_U32, ScalarTemp(), element, offset))->GetDst());
@@ -549,7 +563,7 @@ SCInst* SCInterface::ChooseFromRegisters(const SCInterfaceIdDescriptor* range, S
 }
 
 SCInst* SCInterface::LoadOwn(SCElementKind table, uint32_t dword, SCBlock* block) {
-  SCInst* load = Build(compiler, op::S_LOAD_DWORD, ScalarTemp(4), TableOf(table, block), 4 * dword, 0);
+  SCInst* load = LoadAt(TableOf(table, block), 4, 4 * dword);
   block->Append(load);
   return load;
 }

@@ -41,7 +41,7 @@ class SCInterfaceBase {
   uint32_t parent = 0;           // 0: in registers; else the id of the table in ExtendedUserData
   bool laidOut = false;          // location and parent are final
   bool typed = false;            // elementCode is final
-  bool listed = false;           // collected by the current layout step
+  bool holdsDescriptor = false;  // of a pointer to a pointer: the latter is the table's descriptor
 
  protected:
   explicit SCInterfaceBase(uint32_t k) : key(k) {}
@@ -155,9 +155,10 @@ class SCInterface {
   bool PlaceInRegisters(const Vector<Placed>& elements, bool extends);
   void Define(SCInterfaceBase* element, uint32_t id, SCBlock* entry);
   SCInst* AsAddress(SCInst* pointer, SCBlock* block);
+  SCInst* LoadAt(SCInst* table, uint32_t dwords, uint32_t offset);
   const SCInterfaceIdDescriptor* TableWith(const SCInterfaceBase* element) const;
   SCInst* LoadValue(const SCInterfaceBase* element, SCBlock* block);
-  SCInst* AddressOf(const SCInterfaceBase* element, SCBlock* block);
+  SCInst* AddressOf(const SCInterfaceBase* element, SCBlock* block, uint32_t before = 0);
   SCInst* TableOf(SCElementKind kind, SCBlock* block);
   SCInst* LoadFromTable(SCElementKind kind, const Choice& which, uint32_t dwords, SCBlock* block);
   const uint32_t* FindKnown(const SCInterfaceIdDescriptor* range) const;

@@ -348,7 +348,9 @@ void IRTranslator::BufferRead(IRInst* inst) {
     if (HasFormat(inst)) compiler->FatalError(SCFatalProgram);
     SCInst* place = Build(compiler, op::V_MOV_B32, VectorTemp());
     SetSource(place, 0, inst, 1, 0);
-    return ReadConstants(inst, interface->LoadConstants(constants, block), Place(place));
+    Place(place);
+    if (constants->first) place = Emit(op::V_SUB_U32, VectorTemp(), place, 4 * constants->first);
+    return ReadConstants(inst, interface->LoadConstants(constants, block), place);
   }
   MarkReads(inst, Load);
   const bool hasStatus = inst->memFlags() & IrBufferStatus, hasFormat = !formatted && HasFormat(inst);

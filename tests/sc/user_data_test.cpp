@@ -118,7 +118,59 @@ TEST(UserData, ConstantsOfAClientsLayout) {
     }
 }
 
-// A buffer's words can lie there, too. Lanes may each want another one.
+// A table has an address or a descriptor, whose upper half tells more than that. One pointer may lead to another.
+TEST(UserData, TablesOfAClientsLayout) {
+  const IlTranslation il(R"(il_cs_2_0
+dcl_num_thread_per_group 1
+dcl_cb cb1[1]
+dcl_raw_uav_id(0)
+dcl_raw_uav_id(1)
+dcl_literal l0, 0, 0, 0, 0
+uav_raw_load_id(1) r0.x, l0.x
+mov r0.y, cb1[0].x
+uav_raw_store_id(0) mem0.xy, l0.x, r0
+endmain
+end
+)");
+  ASSERT_TRUE(il.good) << il.messages;
+  constexpr uint32_t kUavTable = 23, kIndirectUav = 28, kFlag = 1u << 31, kFormat = 0x24FAC, kDwords = 8;
+  constexpr uint32_t kTable = 0x2000, kPointer = 0x3000, kStride = 4 << 16;
+  const std::vector<uint32_t> address = {kTable, 0}, descriptor = {kTable, kStride, 64, kFormat};
+  const struct {
+    std::vector<UserDataElement> elements;
+    std::vector<uint32_t> registers, pointedTo;
+  } cases[] = {{{{kUavTable, 0, 0, 2, 0}}, address, {}},
+               {{{kUavTable, 0, 0, 4, 0}}, descriptor, {}},
+               {{{kIndirectUav, 0, 0, 2, 0}}, {kPointer, 0}, address},
+               {{{kIndirectUav, kFlag, 0, 2, 0}}, {kPointer, 0}, descriptor},
+               {{{ExtendedUserData, 1 | kFlag, 0, 4, 0},
+                 {Uav, 0, 0, 4 | 1 << 24, 0},
+                 {Uav, 1, kDwords, 4 | 1 << 24, 0}},
+                descriptor,
+                {}}};
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (const auto& c : cases) {
+      sctest::IlCompile compile;
+      compile.description[0].launchModeFlags = SCLaunchExternalInterface;
+      *std::copy(c.elements.begin(), c.elements.end(), compile.elements.begin()) = {Constants, 1 << 20, 4, 1, 0};
+      compile.description[0].userElementCapacity = c.elements.size() + 1;
+      ASSERT_EQ(0u, compile.Run(family, il.words, 2)) << compile.step << compile.client.printed;
+      sctest::Executor run(family, compile.client.code);
+      for (uint32_t at : {0x1000u, kTable, kPointer}) run.memory.Map(at, 64);
+      const uint32_t uavs[2][4] = {{0x1000, 0, 64, kFormat}, {0x1010, 0, 48, kFormat}};
+      for (uint32_t i = 0; i < 8; ++i) run.memory.Word(kTable + 4 * (kDwords * (i / 4) + i % 4)) = uavs[i / 4][i % 4];
+      for (uint32_t i = 0; i < c.pointedTo.size(); ++i) run.memory.Word(kPointer + 4 * i) = c.pointedTo[i];
+      run.memory.Word(0x1010) = 7;
+      std::copy(c.registers.begin(), c.registers.end(), run.waves[0].scalar);
+      run.waves[0].scalar[4] = 9;
+      run.waves[0].scalar[126] = 1, run.waves[0].scalar[127] = 0;
+      ASSERT_EQ("", run.Run()) << family << " " << &c - cases;
+      EXPECT_EQ(7u, run.memory.Word(0x1000)) << family << " " << &c - cases;
+      EXPECT_EQ(9u, run.memory.Word(0x1004)) << family << " " << &c - cases;
+    }
+}
+
+// A buffer's words can lie there, too, from any of them on. Lanes may each want another one.
 TEST(UserData, BuffersInAClientsLayout) {
   const IlTranslation il(R"(il_cs_2_0
 dcl_num_thread_per_group 4
@@ -144,12 +196,13 @@ end
   enum { BufferWords = 35 };
   for (uint32_t family = 1; family <= 7; ++family)
     for (uint32_t level : {0, 2})
-      for (uint32_t table : {0, 1}) {
+      for (uint32_t variant = 0; variant < 4; ++variant) {
+        const uint32_t table = variant & 1, first = variant / 2;
         sctest::IlCompile compile;
         compile.description[0].launchModeFlags = SCLaunchExternalLogicalBinding;
         const UserDataElement elements[] = {{Uav, 0, 0, 4, 0},
                                             {ExtendedUserData, 1, 4, 2, 0},
-                                            {BufferWords, 3, table ? 5u : 8u, 4 | table << 24, 0}};
+                                            {BufferWords, 3 << 20 | first, (table ? 5 : 8) + first, (4 - first) | table << 24, 0}};
         std::copy(std::begin(elements), std::end(elements), compile.elements.begin());
         compile.description[0].userElementCapacity = 3;
         ASSERT_EQ(0u, compile.Run(family, il.words, level)) << compile.step << compile.client.printed;
@@ -166,7 +219,8 @@ end
         ASSERT_EQ("", run.Run()) << family;
         const uint32_t chosen[] = {5, 8, 7, 6};                    // at the bytes 0, 12, 8 and 4
         for (uint32_t lane = 0; lane < 4; ++lane) {
-          const uint32_t expected[] = {chosen[lane], 6, 8, 0};
+          const bool isBefore = first && !table && !lane;
+          const uint32_t expected[] = {isBefore ? 0 : chosen[lane], 6, 8, 0};
           for (uint32_t c = 0; c < 4; ++c)
             EXPECT_EQ(expected[c], run.memory.Word(0x1000 + 16 * lane + 4 * c)) << family << " " << lane << " " << c;
         }

@@ -116,6 +116,15 @@ int run(int argc, char** argv) {
         if (printsRecords) fputs(drawing.records().c_str(), stdout);
         picture = drawing.draw(arguments);
         left = drawing.whatIsLeft();
+        if (way == std::string("level 2")) {
+          Drawing::Settings back = settings;
+          back.givesBack = true;
+          std::vector<Argument> again;
+          for (int i = optind + 1; i < argc; ++i) again.emplace_back(argv[i]);
+          const std::string other = Drawing(family, text, back).draw(again);
+          if (other != picture)
+            throw std::runtime_error("in the layout that it told, it draws\n" + other + "instead of\n" + picture);
+        }
         constexpr uint32_t kHestel = 7;                  // compiles some pairs as one
         if (family == kHestel && (text.find("il_gs") != text.npos || text.find("il_hs") != text.npos)) {
           Drawing::Settings together = settings;

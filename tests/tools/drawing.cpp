@@ -140,8 +140,26 @@ struct Drawing::Program {
     source.ilSize = 4 * il.words.size();
     std::copy(std::begin(settings.switches.options), std::end(settings.switches.options), source.u32SCOptions);
     source.u32SCOptions[0] = (source.u32SCOptions[0] & ~0x1Fu) | 1u << settings.level;
-    for (uint32_t i = 0; i < 32; ++i) record.vertex.inputMapping[i] = mode == 4 || mode == 2 || !mode ? 6 | i << 8 : 0;
     source.fConstantsAvailable[1] = ~0u;         // float constants 32 to 63
+    compile(family, mode, settings);
+    if (settings.givesBack && mode != 3) {       // a geometry program shares the client's layout with its copy program
+      stage.launchModeFlags |= SCLaunchExternalInterface;
+      uint32_t count = record.vertex.userElementCount, end = 0;
+      bool hasGlobal = false;                    // private memory may be asked for, and then not needed
+      for (uint32_t i = 0; i < count; ++i)
+        end = std::max(end, elements[i].start + elements[i].count()), hasGlobal |= elements[i].dataClass == GlobalTable;
+      if (!hasGlobal && end + 2 <= stage.numUserDataAvailable) elements[count++] = {GlobalTable, 0, end, 2, 0};
+      stage.userElementCapacity = count;
+      record = Record();
+      compile(family, mode, settings);
+    }
+    elements.resize(record.vertex.userElementCount);
+    if (settings.changeRecord) settings.changeRecord(&record.vertex);
+    if (family == 7 && mode == 2 && stage.mergedStage) TakeVertexPart();
+  }
+
+  void compile(uint32_t family, uint32_t mode, const Settings& settings) {
+    for (uint32_t i = 0; i < 32; ++i) record.vertex.inputMapping[i] = mode == 4 || mode == 2 || !mode ? 6 | i << 8 : 0;
     record.vertex.internalConstCapacity[0] = fromDriver.size();
     record.vertex.internalConsts[0] = fromDriver.data();
 
@@ -178,14 +196,11 @@ struct Drawing::Program {
     registers = std::move(steps.registers), copyRegisters = std::move(steps.copyRegisters);
     table.SCDestroy(handle);
     if (client.live) throw std::runtime_error("memory isn't returned");
-    if (!steps.printAfter.empty() || !error) fputs(client.printed.c_str(), stderr);
+    if (!settings.givesBack && (!steps.printAfter.empty() || !error)) fputs(client.printed.c_str(), stderr);
     if (error)
       throw std::runtime_error(client.printed + "the " + kStages[mode] +
                                " program doesn't compile: " + table.SCGetErrorString(error) + " (" +
                                std::to_string(internal) + " in \"" + step + "\")");
-    elements.resize(record.vertex.userElementCount);
-    if (settings.changeRecord) settings.changeRecord(&record.vertex);
-    if (family == 7 && mode == 2 && stage.mergedStage) TakeVertexPart();
   }
 
   // Its record is that of a pair; the rest of this file knows vertex programs.
