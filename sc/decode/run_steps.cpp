@@ -194,7 +194,7 @@ class StepMachine {
   ExpansionInfo& info;
   ILInstruction& inst;
   IRSource sources_[8];
-  VRegInfo* temps_[9] = {};
+  VRegInfo* temps_[10] = {};
   uint32_t destination_ = 0;
 };
 

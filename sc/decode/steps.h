@@ -9,7 +9,7 @@ namespace sc {
 struct StepOperand {
   enum What : uint8_t {
     None, Destination, Source0, Source1, Source2, Source3, Compared,
-    Temp0, Temp8 = Temp0 + 8,
+    Temp0, Temp9 = Temp0 + 9,
     Lds, Gds, LdsAddress, GdsAddress, LaneMask,
     Float, Integer,
   };

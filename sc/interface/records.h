@@ -228,7 +228,7 @@ struct SCShaderDescription {
   uint32_t streamOutDeclCount;      // 92
   SCStreamOutDecl streamOutDecls[512];                   // 93
   uint32_t streamOutStrides[4];     // 3677  dwords
-  uint32_t streamOutMode;           // 3681  2: rasterStream is a mask
+  uint32_t streamOutMode;           // 3681  with streams in memory: 0 none is drawn, 1 the selected one, 2 those of a mask
   uint32_t selectedStream;          // 3682
   uint32_t pairedOutputCount;       // 3683  inputs of the pixel program behind, as its record maps them:
   SCWidePointer<uint32_t> pairedOutputs;                 // 3684  two words each. 0: halves pair up as they come

@@ -70,7 +70,8 @@ class HwLimits {
   uint32_t GetSelectedStreamWord() const { return desc()->selectedStream; }
   // The stream whose vertices are drawn, -1: none; in mask mode a bit for each.
   int32_t GetDrawnStreams() const {
-    return IsStreamMaskMode() || (UsesStreamSelection() && HasStreamSelection()) ? GetSelectedStreamWord() : 0;
+    if (IsStreamMaskMode()) return GetSelectedStreamWord();
+    return !UsesStreamSelection() ? 0 : HasStreamSelection() ? GetSelectedStreamWord() : -1;
   }
   bool IsDrawnStream(uint32_t stream) const {
     return IsStreamMaskMode() ? GetDrawnStreams() >> stream & 1 : GetDrawnStreams() == int32_t(stream);

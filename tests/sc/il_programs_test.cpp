@@ -507,6 +507,10 @@ TEST(IlPrograms, OpcodesOfIntegers) {
 TEST(IlPrograms, Operations) {
   constexpr uint32_t kTogether = 30;
   const Operations operations;
+  sctest::NamedSwitches others;                      // make other instructions of some
+  for (const char* name : {"PreciseReciprocalSqrt", "FmaForMad", "FractWorkaround", "FractRoundsTowardZero"})
+    ASSERT_TRUE(others.TurnOn(name));
+  const std::pair<const char*, sctest::NamedSwitches> ways[] = {{"-O0", {}}, {"-O2", {}}, {"-O2", others}};
   const uint32_t count = operations.all.size();
   for (uint32_t first = 0; first < count; first += kTogether) {
     const uint32_t end = std::min(count, first + kTogether);
@@ -528,11 +532,11 @@ TEST(IlPrograms, Operations) {
     const IlTranslation il(head + body + "endmain\nend\n");
     ASSERT_TRUE(il.good) << il.messages;
     for (uint32_t family = 1; family <= 7; ++family)
-      for (const char* level : {"-O0", "-O2"}) {
+      for (const auto& [level, switches] : ways) {
         std::vector<Argument> memory = {Argument("u32[" + std::to_string(4 * kTogether) + "]:0")};
-        const std::string where = " on family " + std::to_string(family) + level;
+        const std::string where = " on family " + std::to_string(family) + level + (&switches == &ways[2].second ? " with options" : "");
         try {
-          GpuKernel kernel(family, il.words, level);
+          GpuKernel kernel(family, il.words, level, switches);
           kernel.run(memory, {1, 1, 1}, {1, 1, 1});
         } catch (const std::exception& problem) {
           ADD_FAILURE() << "from " << operations.all[first].text << " on" << where << ": " << problem.what();

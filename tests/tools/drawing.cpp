@@ -123,6 +123,7 @@ struct Drawing::Program {
       stage.launchModeFlags |= SCLaunchHsGsDataInMemory, stage.numUserDataAvailable = 32;
     if ((mode == 4 || mode == 3) && !settings.streamOut.empty()) {
       stage.stageFlags |= SCStageFlagStreamOut;
+      stage.streamOutMode = 1;
       stage.streamOutDeclCount = settings.streamOut.size();
       std::copy(settings.streamOut.begin(), settings.streamOut.end(), stage.streamOutDecls);
       std::copy(std::begin(settings.streamOutStrides), std::end(settings.streamOutStrides), stage.streamOutStrides);
