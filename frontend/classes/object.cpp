@@ -6,6 +6,7 @@
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/virtual_function.h"
 #include "frontend/declarations/auto_type.h"
+#include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/initializer.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/build_operator.h"
@@ -339,8 +340,8 @@ void check_elided_copy(const operand& value, il_type* type, bool is_explicit) {
   const source_position& at = value.start_position;
   if (chosen && chosen->routine->is_deleted) error_in_expr_at(msg_deleted_elided_copy, at, chosen);
   else if (chosen) check_member_access(chosen, class_type, at, msg_inaccessible_elided_copy);
-  else if (takes_objects) error_in_expr_at(msg_uncallable_elided_copy, at, takes_objects);
-  else if (explicit_one) error_in_expr_at(msg_no_copy_constructor, at, type);
+  else if (takes_objects) diag_in_expr_at(strict_error_or(sev_error), msg_uncallable_elided_copy, at, takes_objects);
+  else if (explicit_one) diag_in_expr_at(strict_error_or(sev_error), msg_no_copy_constructor, at, type);
 }
 
 // --- Variables ---

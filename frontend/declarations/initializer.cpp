@@ -131,6 +131,7 @@ void initializer(decl_parse_state& state, const source_position& position, bool 
   il_type* type = refusal ? error_type() : variable->type;
   scanned_initializer value = scan_initializer(type, !may_be_computed, in_parentheses);
   switch_to_il_region(region);
+  if (refusal == msg_incomplete_type_not_allowed) variable->type = state.declared_type = error_type(); // told once
   if (refusal || state.symbol->is_error) return;
 
   if (is_incomplete_type(type) && is_array_type(type)) {

@@ -422,7 +422,8 @@ class initializer_scanner {
     context->fold_to_constant = true;
     operand op;
     scan_assignment_expr(op);
-    if (!has_parts(type) || fits_whole(op, type)) return take_value(op, type);
+    const bool is_converted = is_cplusplus() && is_class_type(type);       // or an error tells why not
+    if (!has_parts(type) || is_converted || fits_whole(op, type)) return take_value(op, type);
     if (is_class_type(type)) {
       error_on_operand(msg_bad_initializer_type, op, op.type, type);
       return error_value();

@@ -240,7 +240,7 @@ void unroll(const pending_pragma& pragma, const pragma_target& target, pragma_to
     bool too_large;
     int64_t value = integer_constant_value_as_signed(&lex.curr_token_constant, too_large);
     if (!too_large && value >= 1 && value < 0x7fffffff) factor = uint32_t(value);
-    else error_here(msg_invalid_unrollfactor);
+    else error_here(msg_invalid_unrollfactor), tokens.quiet = true;
     get_token();
   } else if (lex.curr_token != tok_end_of_source) {
     error_here(msg_invalid_unrollfactor);

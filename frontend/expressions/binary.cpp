@@ -197,10 +197,6 @@ static bool refuse_complex(binary_operator& op) {
   return false;
 }
 
-static bool is_null(const operand& op) {
-  return is_nullptr_type(op.type) || (op.kind == ok_constant && is_null_pointer_constant(&op.constant));
-}
-
 void build_comparison(const operator_use& use) {
   take_named_null(use.left, use.right->type);
   take_named_null(*use.right, use.left.type);
@@ -224,12 +220,12 @@ void build_comparison(const operator_use& use) {
   } else if (!is_order && (is_ptr_to_member_type(left.type) || is_ptr_to_member_type(right.type))) {
     common = ptr_to_member_common_type(left, right, op.at);
     if (is_error_type(common)) return op.fail();
-  } else if (is_null(left) && is_null(right) && (is_nullptr_type(left.type) || is_nullptr_type(right.type))) {
+  } else if (operand_is_null_pointer(left) && operand_is_null_pointer(right) && (is_nullptr_type(left.type) || is_nullptr_type(right.type))) {
     common = make_pointer_type(void_type());
   } else if (is_scoped_enum_type(left.type) && skip_typerefs(left.type) == skip_typerefs(right.type)) {
     common = left.type;
   } else if (is_scoped_enum_type(left.type) || is_scoped_enum_type(right.type)) {
-    error_in_expr_at(msg_scoped_enum_operand_types_differ, op.at);
+    error_on_operand(msg_scoped_enum_operand_types_differ, is_scoped_enum_type(left.type) ? right : left);
     return op.fail();
   } else if (!require_arithmetic_or_pointer_operand(left) || !require_arithmetic_or_pointer_operand(right)) {
     return op.fail();

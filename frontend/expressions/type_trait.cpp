@@ -36,18 +36,32 @@ bool is_meant(const il_routine* routine, special_member which, const il_type* cl
   return false;
 }
 
-// The class has such functions, and none of them may throw. One that nobody declares throws what those of its bases and
-// members throw.
+const symbol* special_members(const il_type* t, special_member which) {
+  return which == sm_copy_assignment ? own_class_member(t, opname_symbol_header(assignment_operator))
+                                     : t->symbol->class_supplement->constructors;
+}
+
+// The first such function that the program declares (overloads stand in reverse), or null.
+const il_routine* first_declared(const il_type* t, special_member which) {
+  const il_routine* first = nullptr;
+  for (const symbol* f : overloads_of(special_members(t, which)))
+    if (f->kind == sk_member_function && !f->routine->is_compiler_generated && is_meant(f->routine, which, t))
+      first = f->routine;
+  return first;
+}
+
+// The class has such functions, and none of them may throw; in Microsoft's dialect the first one decides. One that nobody
+// declares throws what those of its bases and members throw.
 bool is_nothrow(const il_type* written, special_member which) {
   const il_type* t = skip_typerefs(innermost_array_element_type(const_cast<il_type*>(written)));
   if (!is_class_kind(t->kind)) return true;
   const class_symbol_supplement& c = *t->symbol->class_supplement;
   const bool needs[] = {c.needs_construction || c.constructors, c.needs_copy_constructor, c.needs_copy_assignment};
   if (!needs[which]) return true;
-  const symbol* s = which == sm_copy_assignment ? own_class_member(t, opname_symbol_header(assignment_operator))
-                                                : c.constructors;
+  const il_routine* first = opt.microsoft_mode ? first_declared(t, which) : nullptr;
+  if (first) return routine_has_nothrow_guarantee(first);
   bool is_implicit = false, is_found = false;
-  for (const symbol* f : overloads_of(s)) {
+  for (const symbol* f : overloads_of(special_members(t, which))) {
     if (f->kind != sk_member_function || !is_meant(f->routine, which, t)) continue;
     is_found = true;
     is_implicit |= f->routine->is_compiler_generated;
@@ -67,12 +81,14 @@ bool class_has_trait(token_kind trait, const il_type* t, type_qualifier_set qual
   const bool assigns = !c.needs_copy_assignment && !c.has_own_copy_assignment;
   const bool begins = !c.needs_construction && !(c.constructors && !c.has_default_constructor);
   switch (trait) {
-    case tok_has_assign:
+    case tok_has_assign: return first_declared(t, sm_copy_assignment);
     case tok_has_nothrow_assign:
-    case tok_has_nothrow_move_assign: return !(qualifiers & tq_const) && is_nothrow(t, sm_copy_assignment);
+    case tok_has_nothrow_move_assign:
+      if (qualifiers & tq_const && !(opt.microsoft_mode && trait == tok_has_nothrow_assign)) return false;
+      return is_nothrow(t, sm_copy_assignment);
     case tok_has_trivial_assign:
     case tok_has_trivial_move_assign: return assigns && !(qualifiers & tq_const);
-    case tok_has_copy:
+    case tok_has_copy: return first_declared(t, sm_copy_constructor);
     case tok_has_nothrow_copy: return is_nothrow(t, sm_copy_constructor);
     case tok_has_trivial_copy: case tok_has_trivial_move_constructor: return copies;
     case tok_has_nothrow_constructor: return is_nothrow(t, sm_default_constructor);
@@ -114,7 +130,7 @@ bool has_trait(token_kind trait, il_type* type) {
     case tok_has_trivial_move_constructor: return !opt.microsoft_mode && t->kind != tk_routine;
     case tok_has_nothrow_constructor: case tok_has_trivial_constructor: case tok_is_pod: case tok_is_trivially_copyable:
       return !opt.microsoft_mode && is_object;
-    case tok_is_enum: return is_enum_type(t);
+    case tok_is_enum: case tok_is_simple_value_class: case tok_is_value_class: return is_enum_type(t);
     case tok_is_trivial: case tok_is_standard_layout: case tok_is_literal_type: return is_object && t->kind != tk_void;
     case tok_is_sealed: return true;
     default: return false;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "frontend/classes/state.h"
+#include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/report.h"
@@ -234,7 +235,7 @@ static bool is_inherited(const symbol* named) { return named->kind == sk_project
 static void report_access_error(const symbol* member, const il_type* through, const source_position& at,
                                 message_id refusal) {
   if (diag.trial_has_failed && opt.cplusplus11_sfinae_ignore_access) return;
-  if (refusal) soft_error_at(refusal, at, member);
+  if (refusal) diag_at(strict_or(sev_soft_error), refusal, at, member);
   else if (through) soft_error_at(msg_protected_access_through_type, at, member, through);
   else if ((opt.cfront_2_1_mode || opt.cfront_3_0_mode) && is_type_name_kind(member->kind))
     warning_at(msg_inaccessible_type_allowed, at, member);

@@ -130,10 +130,12 @@ void check_program_scope_variable(locator& name, il_type*& type, storage_class s
   type = make_qualified_type(type, address_space_qualifier(as_constant));
 }
 
-il_type* move_kernel_variable(locator& name, il_type*& type, storage_class storage) {
+il_type* move_kernel_variable(locator& name, il_type*& type, storage_class& storage) {
   address_space_code space = opt.named_address_spaces ? space_of(type) : as_none;
-  if (!space || storage == sc_static || storage == sc_extern || storage == sc_unspecified) return nullptr;
   const il_routine* routine = curr_function_scope_routine();
+  // Each work-group has its own, so "static" makes no difference.
+  if (storage == sc_static && opt.opencl_level && routine && (space == as_local || space == as_region)) storage = sc_auto;
+  if (!space || storage == sc_static || storage == sc_extern || storage == sc_unspecified) return nullptr;
   if (!opt.opencl_level || !routine || !routine->is_kernel || (space != as_local && space != as_region)) {
     error_at(msg_bad_storage_class_for_named_address_space_variable, name.position);
     name = error_locator();

@@ -33,7 +33,7 @@ void check_program_scope_variable(locator& name, il_type*& type, storage_class s
 
 // Variables with automatic storage that name an address space. For one that moves out of its kernel, `type` becomes
 // that of the reference, and the result is the type of the object.
-il_type* move_kernel_variable(locator& name, il_type*& type, storage_class storage);
+il_type* move_kernel_variable(locator& name, il_type*& type, storage_class& storage);
 void bind_kernel_variable(il_variable* variable, il_type* object_type); // makes the object, once the variable exists
 
 struct kernel_variable_state { std::unordered_set<std::string> names; };  // of the objects of a translation unit

@@ -199,9 +199,11 @@ bool convert_condition_to_bool(operand& op) {
   if (is_vector_type(op.type)) return true;
   bool to_bool = is_cplusplus() && opt.bool_enabled;
   user_conversion_info found;
-  if (!(to_bool && find_conversion(op, bool_type(), co_condition, found)) && !require_arithmetic_or_pointer_operand(op))
+  if (to_bool ? !require(find_conversion(op, bool_type(), co_condition, found), op, msg_expr_not_bool)
+              : !require_arithmetic_or_pointer_operand(op))
     return false;
-  if (op.kind == ok_constant && is_pointer_type(op.type) && !address_may_be_null(op.constant))
+  const bool is_address = is_pointer_type(op.type) || is_ptr_to_member_type(op.type);
+  if (op.kind == ok_constant && is_address && !address_may_be_null(op.constant))
     warning_in_expr_at(msg_constant_condition, op.start_position);
   if (to_bool) apply_conversion(op, bool_type(), found);
   return op.kind != ok_error;
@@ -267,6 +269,9 @@ static const il_constant* constant_of(const operand& op) {
 bool operand_is_null_constant(const operand& op) {
   const il_constant* constant = constant_of(op);
   return constant && is_zero_or_null_constant(constant);
+}
+bool operand_is_null_pointer(const operand& op) {
+  return is_nullptr_type(op.type) || (op.kind == ok_constant && is_null_pointer_constant(&op.constant));
 }
 bool operand_is_zero_constant(const operand& op) {
   const il_constant* constant = constant_of(op);

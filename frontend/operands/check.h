@@ -49,6 +49,7 @@ enum class truth : uint8_t { unknown, no, yes };
 truth known_truth(const operand& condition);
 bool operand_designates_bit_field(const operand& op);
 bool operand_designates_vector_component(const operand& op);
+bool operand_is_null_pointer(const operand& op);         // nullptr, 0, (void *)0
 bool operand_is_null_constant(const operand& op);
 bool operand_is_zero_constant(const operand& op);
 bool is_bit_field_selection(const il_expr_node* node);

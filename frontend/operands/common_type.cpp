@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/make_type.h"
@@ -180,6 +181,8 @@ il_type* pointer_common_type(operand& a, operand& b, const source_position& at) 
     return error_type();
   }
   if (message_id m = conversion_message(result, msg_operand_types_incompatible)) warning_in_expr_at(m, at, a.type, b.type);
+  if (opt.strict_mode && !is_cplusplus() && leads_to_void && (is_function_type(pa) || is_function_type(pb)))
+    diag_in_expr_at(diag.strict_mode_severity, msg_operand_types_incompatible, at, a.type, b.type);
   if (!pa || !pb) return to.type;
   il_type* pointee = is_void_type(pb) ? pb : is_same_thing ? composite_type(pa, pb) : pa;
   type_qualifier_set both = own_qualifiers(pa) | own_qualifiers(pb);
@@ -208,13 +211,13 @@ il_type* vector_relational_result_type(const il_type* vector, bool allow_floatin
 }
 
 // The scalar should fit the elements: uchar4 + int loses bits.
-static void check_opencl_scalar_widening(const operand& scalar, const il_type* vector) {
+static void check_opencl_scalar_widening(const operand& scalar, const il_type* vector, const source_position& at) {
   const il_type *from = skip_typerefs(scalar.type), *to = skip_typerefs(skip_typerefs(vector)->element_type);
   if (from->kind != tk_integer && from->kind != tk_float) return;
   bool fits = to->kind != from->kind ? to->kind > from->kind
             : to->kind == tk_integer ? to->integer_kind >= from->integer_kind
                                      : to->float_kind >= from->float_kind;
-  if (!fits) warning_in_expr_at(msg_illegal_arithmetic_conversion, scalar.start_position, scalar.type, vector);
+  if (!fits) warning_in_expr_at(msg_illegal_arithmetic_conversion, at, scalar.type, vector);
 }
 
 bool convert_scalar_operand_to_vector(operand& op, il_type* vector) {
@@ -235,7 +238,7 @@ bool determine_vector_relational_result(operand& a, operand& b, il_type*& type) 
   bool a_is_vector = is_vector_type(a.type), b_is_vector = is_vector_type(b.type);
   if (a_is_vector != b_is_vector) {
     operand &scalar = a_is_vector ? b : a, &vector = a_is_vector ? a : b;
-    if (is_arithmetic_type(scalar.type)) check_opencl_scalar_widening(scalar, vector.type);
+    if (is_arithmetic_type(scalar.type)) check_opencl_scalar_widening(scalar, vector.type, a.start_position);
     if (!convert_scalar_operand_to_vector(scalar, vector.type)) return false;
   } else if (skip_typerefs(a.type)->element_count != skip_typerefs(b.type)->element_count ||
              !element_types_match(a.type, b.type)) {
@@ -261,7 +264,7 @@ bool determine_vector_arithmetic(token_kind op, operand& a, operand& b, const so
       diag_in_expr_at(sev_soft_error, msg_bad_assigned_type, at, b.type, a.type);
       return true;
     }
-    if (!is_shift) check_opencl_scalar_widening(scalar, vector.type);
+    if (!is_shift) check_opencl_scalar_widening(scalar, vector.type, a.start_position);
     if (!convert_scalar_operand_to_vector(scalar, vector.type)) {
       error_in_expr_at(msg_bad_vector_scalar_operation, at);
       return true;

@@ -531,9 +531,7 @@ static bool may_take_object(const operand& op, const il_type* type) {
 
 static bool may_convert_by_class(const operand& op, const il_type* type) {
   return op.kind != ok_indefinite_function && !is_reference_type(type) && !is_void_type(op.type) &&
-         !is_void_type(type) &&
-         (constructed_class(const_cast<il_type*>(type)) ||
-          (is_class_type(op.type) && (!is_class_type(type) || skip_typerefs(op.type) == skip_typerefs(type))));
+         !is_void_type(type) && (is_class_type(type) || is_class_type(op.type));
 }
 
 // The function that a pointer, a reference or a pointer to member leads to.
@@ -582,6 +580,14 @@ static void check_reference(const operand& op, il_type* type, conversion_occasio
   diag_in_expr_at(is_tolerated ? int(sev_warning) : diag.anachronism_severity, m, op.start_position);
 }
 
+// void f(int &); f(1); Of old, only what initialised a variable could be lost so, or an argument in a function's body.
+static bool refuses_argument(const operand& op, const il_type* type, const user_conversion_info& found) {
+  if (!in_cfront_mode() || !is_lvalue_reference_type(type) || !found.binds_to_temporary || found.copies_object ||
+      own_qualifiers(skip_typerefs(type)->pointed_type) & tq_const)
+    return false;
+  return opt.cfront_3_0_mode ? scopes.function_scope_index < 0 : op.kind != ok_expression || op.expr->kind != enk_temp_init;
+}
+
 void report_impossible_conversion(operand& op, message_id failure, const user_conversion_info& found) {
   if (found.refusal) error_on_operand(found.refusal, op, found.base->derived_class, found.base->type);
   else if (found.is_ambiguous && found.base) error_on_operand(msg_ambiguous_base_class, op, found.base->type);
@@ -625,6 +631,8 @@ static bool conversion_possible(operand& op, il_type* type, message_id failure, 
   il_type *given = op.type, *wanted = type;
   if (failure == msg_opencl_builtin_bad_type) std::swap(given, wanted); // "expected type …, actual type …"
   if (!is_possible) return error_on_operand(failure, op, given, wanted), false;
+  if (failure == msg_arg_incompatible_with_param && refuses_argument(op, type, found))
+    return report_unbound_reference(op, type), false;
   if (message_id m = conversion_message(found.standard, failure))
     warning_in_expr_at(m, op.start_position, given, wanted);
   if (found.base && found.base->is_ambiguous)
@@ -700,6 +708,11 @@ static bool is_made_by_constructor(const operand& op) {
 bool prep_initializer_operand(operand& op, il_type* type, message_id failure, conversion_occasion occasion) {
   user_conversion_info found{};
   if (!conversion_possible(op, type, failure, occasion, found)) return false;
+  // const S &r = S(); Once the reference got a copy.
+  const bool binds_copy = (opt.gnu_cplusplus_mode && opt.gnu_version < 40300) ||
+                          (opt.microsoft_mode && opt.microsoft_version < 1700) || opt.strict_mode;
+  if (is_reference_type(type) && found.binds_to_temporary && found.copies_object && binds_copy && !opt.cplusplus11_mode)
+    check_elided_copy(op, skip_typerefs(type)->pointed_type, false);
   bool is_copied = found.copies_object && found.function;
   const bool is_converted = found.function && !is_copied;
   const bool is_constructed = is_converted && found.function->routine->special_kind == sfk_constructor;

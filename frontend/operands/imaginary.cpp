@@ -52,7 +52,7 @@ bool determine_imaginary_arithmetic(token_kind op, operand& a, operand& b, const
     case tok_star: case tok_slash:
       type = both ? float_type(rank) : imaginary_type(rank);
       if (op == tok_star && both) kind = eok_jmultiply;
-      if (op == tok_slash && is_real_float(a)) kind = eok_jdivide;
+      if (op == tok_slash && !a_is_imaginary) kind = eok_jdivide;
       break;
     case tok_plus_assign: case tok_minus_assign: is_assignment = true; [[fallthrough]];
     case tok_plus: case tok_minus:

@@ -216,6 +216,8 @@ class operator_call {
       types += kind_ == operator_kind_of_text("[]") ? std::string(" [ ") : std::string(" ") + name + " ";
       types += type_to_diagnostic_string(use_.right->type);
       if (kind_ == operator_kind_of_text("[]")) types += " ]";
+    } else if (!is_unary()) {
+      types += std::string(" ") + name;                    // a++
     }
     diag_supplement(msg_operand_types_are, types.c_str());
     end_diagnostic();

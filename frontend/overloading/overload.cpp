@@ -7,6 +7,7 @@
 #include "frontend/diagnostics/message_text.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/entity.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/table_use.h"
 #include "frontend/il/text.h"
@@ -144,8 +145,21 @@ void add_conversions_to_functions(const call_arguments& arguments, std::vector<c
   for (const il_routine* conversion : conversion_functions(arguments.object_type)) try_one(conversion);
 }
 
+// struct S { S(const S &); template<class T> S(T &); }; In Microsoft's dialect the first one copies also what isn't const.
+bool is_copied_by_microsoft(const candidate_function& a, const candidate_function& b) {
+  if (!opt.microsoft_bugs || !a.made_from == !b.made_from) return false;
+  const candidate_function &made = a.made_from ? a : b, &other = a.made_from ? b : a;
+  type_qualifier_set qualifiers = 0;
+  if (!other.function || other.function->kind != sk_member_function ||
+      !is_copy_constructor(other.function->routine, other.function->parent_class, &qualifiers, true, false))
+    return false;
+  const il_param_type* first = skip_typerefs(made.function->routine->type)->routine_supplement->param_types;
+  return opt.microsoft_version != 1200 || bool(qualifiers & tq_const) == (first && is_lvalue_reference_type(first->type));
+}
+
 // operator() takes the object itself, a function whose address it converts to doesn't.
 int compare_on_argument(const candidate_function& a, const candidate_function& b, size_t i) {
+  if (is_copied_by_microsoft(a, b)) return (a.matches[i].level < b.matches[i].level) - (a.matches[i].level > b.matches[i].level);
   return !i && !a.conversion != !b.conversion ? !a.conversion - !b.conversion
                                               : compare_arg_matches(a.matches[i], b.matches[i]);
 }
@@ -234,14 +248,36 @@ void drop_tolerated_candidates(std::vector<candidate_function>& candidates, bool
     candidates.erase(std::remove_if(candidates.begin(), candidates.end(), is_tolerated), candidates.end());
 }
 
+// enum E { e }; struct S { S(int); }; int operator+(E, S); Each way to read "e + 1" is worse than the other somewhere.
+// GNU's old compilers then take the language's operator, if its worst conversion is better than that of all others.
+static candidate_function* least_converting_operator(std::vector<candidate_function>& candidates) {
+  const auto worst = [](const candidate_function& c) {
+    match_level level = ml_exact;
+    for (const arg_match& match : c.matches) level = std::max(level, match.level);
+    return level;
+  };
+  candidate_function* best = &candidates[0];
+  bool is_tied = false;
+  for (candidate_function& c : candidates) {
+    if (&c == &candidates[0]) continue;
+    is_tied = worst(c) == worst(*best) || (is_tied && worst(c) > worst(*best));
+    if (worst(c) < worst(*best)) best = &c;
+  }
+  return is_tied || best->function || best->conversion ? nullptr : best;
+}
+
 static candidate_function* best_candidate_function(std::vector<candidate_function>& candidates, bool& error_involved) {
   if (candidates.size() < 2) return candidates.empty() ? nullptr : &candidates[0];
   compare_on_each_argument(candidates, error_involved);
   candidate_function* survivor = nullptr;
   for (candidate_function& candidate : candidates)
     if (candidate.in_running && (!survivor || compare_origins(candidate, *survivor) > 0)) survivor = &candidate;
+  if (!survivor && opt.gnu_cplusplus_mode && opt.gnu_version < 40000) return least_converting_operator(candidates);
+  const auto is_equal = [&](const candidate_function& other) {           // as far as an argument with an error tells
+    return (error_involved && other.in_running) || !beats(*survivor, other);
+  };
   for (candidate_function& other : candidates)
-    if (survivor && &other != survivor && !beats(*survivor, other) && compare_origins(*survivor, other) <= 0) {
+    if (survivor && &other != survivor && is_equal(other) && compare_origins(*survivor, other) <= 0) {
       other.best_somewhere = true;
       return nullptr;
     }

@@ -308,7 +308,7 @@ symbol* conversion_made_for(const il_type* class_type, il_type* type, const il_t
 void report_missing_user_conversion(operand& op, il_type* type, conversion_occasion occasion, bool is_ambiguous) {
   const bool to_class = is_class_type(type), from_class = is_class_type(op.type);
   il_type* from = skip_unqualified_typerefs(op.type);
-  if (to_class && skip_typerefs(from) == skip_typerefs(type))
+  if (to_class && copies_object(op, type))
     return error_on_operand(is_ambiguous                              ? msg_ambiguous_copy_constructor
                             : own_qualifiers(op.type) & tq_const ? msg_no_copy_constructor_for_const
                                                                       : msg_no_copy_constructor,

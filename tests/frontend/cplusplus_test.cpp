@@ -27,7 +27,7 @@ TEST(CPlusPlus, Enumerations) {
           E k = a;
           E l = E::c;
           int m(E e) { return e ? 1 : 2; })",
-       "4:146 5:2142 6:146 7:20 8:135 9:2142"},
+       "4:146 5:2142 6:146 7:20 8:135 9:714"},
       {R"(enum A { a = 1ULL << 40 }; enum B { b = 1ULL << 63 }; char t[-a < 0 && -b > 0 ? 1 : -1];)", ""},
       {R"(enum C { r, g, b }; enum D { d = (enum C)-1, e }; typedef char t[sizeof(D) == 8 && e == 0x100000000 ? 1 : -1];)", ""},
       {R"(struct A { enum class K : short { a }; K k; }; A::K f() { return A::K::a; }
@@ -971,7 +971,7 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
       // A reference binds to the base of what a function gives. Nothing is copied.
       {R"(struct A { A(int); A(A &); A &operator=(const A &); }; struct B : A { B(); }; struct C { operator B() const; };
           void f(const A &); void g(A a, C c) { a = c; f(c); const A &r = c; }
-          void h(A); void i(C c) { h(c); })", "3:315"},
+          void h(A); void i(C c) { h(c); })", "3:337"},
       // Pointers to members can lead to others, and casts choose among functions.
       {R"(struct A { int i; const int c; volatile int v; A(); }; struct B : A { void f(int); void f(); }; struct C : B { int d; C(); };
           void (A::*p)() = static_cast<void (A::*)()>(&B::f), (C::*q)() = (void (C::*)())&B::f; const int *a[3];
@@ -1026,6 +1026,11 @@ TEST(CPlusPlus, WhatTypesCanBeMadeFrom) {
   for (const char* condition : right) text += "extern char x[" + std::string(condition) + " ? 1 : -1];\n";
   for (const char* condition : wrong) text += "extern char x[" + std::string(condition) + " ? -1 : 1];\n";
   check({{text.c_str(), "", {"--opencl=0", "--c++11"}}});
+  // Microsoft's dialect asks for what the program declares, whatever it throws.
+  check({{R"(struct P { }; struct C : P { C(const C &); C &operator=(const C &); }; struct D { C c; }; enum E { e };
+             extern char x[__has_assign(C) && __has_copy(C) ? 1 : -1], x[__has_assign(P) || __has_copy(P) ? -1 : 1];
+             extern char x[__has_assign(D) || __has_nothrow_copy(D) ? -1 : 1], x[__is_value_class(E) ? 1 : -1];)",
+          "", {"--opencl=0", "--c++", "--microsoft"}}});
 }
 
 TEST(CPlusPlus, ParametersAndEnumerations) {

@@ -88,6 +88,7 @@ TEST(Operators, ImaginaryNumbers) {
       {"__I__ * __I__", "float", "(-1.0F)", ""}, {"f * __I__", "float _Imaginary", "", ""}, {"f / __I__", "float _Imaginary", "(f j/ (1.0F*__I__))", ""},
       {"f + __I__", "float _Complex", "(f fj+ (1.0F*__I__))", ""}, {"__I__ - f", "float _Complex", "((1.0F*__I__) jf- f)", ""},
       {"i + __I__", "float _Complex", "", ""}, {"__I__ < f", "error", "", "error 1047"}, {"__I__ == f", "int", "", ""},
+      {"2 / __I__", "float _Imaginary", "(-2.0F*__I__)", ""}, {"i / __I__", "float _Imaginary", "(((float)i) j/ (1.0F*__I__))", ""},
   });
 }
 

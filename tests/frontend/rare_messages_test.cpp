@@ -54,6 +54,31 @@ TEST(RareMessages, NoneForRightPrograms) {
   });
 }
 
+TEST(RareMessages, WhereNothingConverts) {
+  check_programs({
+      {"3:352 4:418 6:337 7:418", "struct A { operator int(); }; struct W { W(W &); W(); }; struct D : W { };\nvoid f(A a, int *p) {\n"
+       "a++;\nA b = p;\n++*p;\nW w = D();\nA c = \"s\"; }", {"--no_warnings"}},
+      {"1:714 2:714", "void v(); void f() { if (v()) ;\n!v(); }"},
+      {"1:427 2:427", "struct S { S(); ~S(); }; void f() { &S::S;\n&S::~S; }"},
+      {"1:239w", "struct S { int x; }; void f() { if (&S::x) ; }"},
+      {"2:2145 3:2145", "enum class E { a }; bool f(E e, int i) { return e ==\ni &&\ni\n== e; }", {"--c++11"}},
+      {"3:42", "void f(int i) { decltype(1 ? nullptr : 0) n = nullptr; n == 0;\n\n1 ? nullptr : i; }", {"--c++11", "--no_warnings"}},
+      {"1:436", "void f(const int c) { int &r = c; }", {"--anachronisms"}},
+      {"2:464", "void g(int &); int i;\nvoid f() { g(1); }", {"--cfront_2.1"}},
+      {"1:70", "struct I; void f(I *p) { I i = *p; }"},
+      {"1:20", "struct A { int x; }; A f(int); int f(char); int g() { return f(undefined).x; }"},
+      {"1:695", "struct A { A(); A(A &); }; void f(const A &); void g() { f(A()); }", {"--gnu_version=40200"}},
+      {"1:695w", "struct A { A(); A(A &); }; A f() { return A(); }", {"--no_g++", "--strict_warnings"}},
+  });
+  // Old compilers choose among functions in their own way.
+  check_programs({
+      {"", "enum E { e }; struct S { S(int); }; int operator+(E, S); int i = e + 1;", {"--gnu_version=30400"}},
+      {"", "struct A { A(); A(const A &); template<class T> A(T &) { T::fail(); } }; void f(A &a) { A b(a); }",
+       {"--microsoft", "--microsoft_bugs", "--no_warnings"}},
+  });
+  check_programs({{"1:42", "int f(void *p, int (*g)(void)) { return p == g; }", {"--strict", "--no_gcc"}}}, {"--opencl=0"});
+}
+
 TEST(RareMessages, OneForEachMistake) {
   check_programs({
       {"1:29 1:20", "template<class T, int N> struct V { T x; }; int a = ) V<V<int, 2>, 3>(), b = c;"},

@@ -84,7 +84,7 @@ TEST(RefusedClasses, Operators) {
             delete[3] q; }
           struct B { int x; void f(B b) { operator=(b); this->operator=(b); } };
           struct C : B { C &operator=(const C &c) { B::operator=(c); return *this; }
-            void g(int i) { B::operator=(i); } };)", "2:1768w 3:390 6:170"},
+            void g(int i) { B::operator=(i); } };)", "2:1768w 3:390 6:418"},
       {R"(struct A { virtual void f() = 0; void g() { f(); } ~A() { g(); } };
           struct B : A { void f(); B() { f(); } }; struct C : A {
             C() { f(); } };)", "3:665w"},
@@ -708,13 +708,13 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:418", "struct B { B(int); }; struct A { A(B); }; A a(0); const A &b(0);"},
       {"1:146", "enum E { e }; typedef int I; void f(E x, I i) { i.~I(); x.~I(); }"},
       {"1:436", "void g(int *const &); void f(int *__restrict__ a, int *b) { g(a); g(b); }"},
-      {"1:170", "union U { int i; } __attribute__((transparent_union)); void g(U); void f() { g(1); }"},
+      {"1:418", "union U { int i; } __attribute__((transparent_union)); void g(U); void f() { g(1); }"},
       {"1:333", "class A { ~A(); public: int x; }; int f() { return (A){1}.x; }"},
       {"1:289", "struct A { }; struct B : A { }; struct C : A, B { }; void f(A *); void f(void *); void g(C *c) { f(c); }"},
       {"1:289", "struct A { }; struct B : A { }; struct C : A, B { }; bool f(A *a, C *c) { return a == c; }"},
       {"1:289", "struct A { }; struct B : A { }; struct C : A, B { }; struct D { operator C &(); }; void f(D d) { A &a = d; }"},
       {"1:807", "struct A { }; struct B : virtual A { }; bool f(int A::*a, int B::*b) { return a == b; }"},
-      {"1:315", "struct A { A(); A(A &); }; struct B : A { }; struct D { operator B(); }; void f(...); void f(A); void g(D d) { f(d); }"},
+      {"1:337", "struct A { A(); A(A &); }; struct B : A { }; struct D { operator B(); }; void f(...); void f(A); void g(D d) { f(d); }"},
       {"1:126", "struct A { }; struct B : A { }; B f(); void g() { (const A &)f(); (A &)f(); }"},
       {"1:697", "void f(int **p) { (void)reinterpret_cast<const char *const *>(p); (void)reinterpret_cast<const char **>(p); }"},
       {"1:126", "struct A { }; struct B { }; B f(); void g() { (const A &)f(); }"},
