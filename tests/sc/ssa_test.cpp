@@ -397,6 +397,14 @@ TEST_F(Clean, RandomCopies) {
       readers.push_back(inst);
     }
     std::string text = PrintCFG(cfg);
+    for (SCInst* inst : readers)                     // a phi turns out to be a constant
+      for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
+        const SCOperand* read = inst->GetSrc(i);
+        if (inst->opcode == op::MERGE || read->IsImm() || read->size < 4 || copies.Pick(4)) continue;
+        SCOperand* constant = new (compiler.compileArena()) SCOperand();
+        constant->kind = kind::Imm, constant->size = read->size, constant->imm = copies.values.at(read);
+        inst->ReplaceSrcPhi(i, {constant, constant->size, 0});
+      }
     CleanupPhis(&compiler);
     EXPECT_EQ("", VerifyCFG(cfg, CodeForm::Ssa));
     for (SCInst* inst : block->insts)
