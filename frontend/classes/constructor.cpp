@@ -248,12 +248,15 @@ class constructor_initializer {
     return p.kind == ci_field ? p.field->symbol : skip_typerefs(p.base->type)->symbol;
   }
 
-  void check_order(const part& p, const source_position& at) const {
+  void check_order(const part& p, const source_position& at) {
     for (const part& q : parts_)
       if (p.kind == ci_field && q.is_written && q.kind == ci_field && exclude_each_other(p.field, q.field, class_type_))
         return error_at(msg_union_already_initialized, at);
-    for (const part* q = parts_.data() + parts_.size() - 1; q > &p; --q)
-      if (q->is_written) return remark_at(msg_out_of_order_ctor_init, at, named(p), named(*q));
+    for (const part* q = parts_.data() + parts_.size() - 1; q > &p && !order_is_reported_; --q)
+      if (q->is_written) {
+        remark_at(msg_out_of_order_ctor_init, at, named(p), named(*q));
+        order_is_reported_ = true;
+      }
   }
 
   // The member or base that is named; a base may have another name.
@@ -342,6 +345,7 @@ class constructor_initializer {
   il_routine* constructor_;
   il_type* class_type_;
   std::vector<part> parts_;
+  bool order_is_reported_ = false;
 };
 
 // --db_ocl=-dump_init

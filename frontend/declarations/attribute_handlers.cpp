@@ -456,7 +456,7 @@ void set_restrict_result(attribute_use& use) {
 void set_uuid(attribute_use& use) {
   const char* guid = checked_guid(use.text(0));
   if (!guid) error_at(msg_bad_uuid_string, use.attribute->position);
-  else if (is_class_kind(use.type->kind)) set_class_guid(use.type, guid, use.attribute->position);
+  else set_class_guid(use.type, guid, use.attribute->position);
 }
 void check_assembly_info(attribute_use& use) {           // it is of managed classes
   if (is_class_kind(use.type->kind)) error_at(msg_bad_assembly_info_attribute, use.attribute->position);

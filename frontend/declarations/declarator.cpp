@@ -15,6 +15,7 @@
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/exception_spec.h"
+#include "frontend/declarations/ms_attribute.h"
 #include "frontend/declarations/ms_declarator.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/il/table_use.h"
@@ -195,7 +196,7 @@ class declarator_scanner {
     bool is_list;
     declarators.looks_for_parameters = true;
     for (;;) {
-      is_list = lex.curr_token == tok_rparen || lex.curr_token == tok_void || lex.curr_token == tok_ellipsis ||
+      is_list = lex.curr_token == tok_rparen || ms_parameter_follows() || lex.curr_token == tok_void || lex.curr_token == tok_ellipsis ||
                 (expands_packs() ? pack_pattern_starts_declaration() : token_starts_declaration(true, dp_parameter));
       if (!is_list || next_token() != tok_lparen) break;
       stop_token_set end{};  // S s(T(), 1): where the first one may be both, the others decide
@@ -624,6 +625,10 @@ class declarator_scanner {
     decl_parse_state parameter{};
     source_position start = parameter.start = lex.curr_token_position;
     parameter.is_kernel = false;
+    if (ms_attributes_follow()) {
+      il_ms_attribute* list = scan_ms_attributes();
+      apply_ms_attributes(list, mst_parameter);
+    }
     const bool is_parameter = lex.curr_token == tok_identifier && template_parameter_named(lex.curr_token_locator.header);
     decl_specifiers(dso_storage_class | dso_type | dso_parameter | dso_stop_after_definition | dso_gnu_attributes,
                     parameter);

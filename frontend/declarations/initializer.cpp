@@ -116,6 +116,13 @@ void check_zero_value(const source_position& at, const il_type* type) {
   if (has_reference) soft_error_at(msg_unnamed_object_with_uninitialized_field, at);
 }
 
+void refuse_initializer(const symbol* s) {
+  error_here(msg_cannot_initialize, s);
+  get_token();
+  il_type* type = error_type();
+  scan_initializer(type, false);
+}
+
 void initializer(decl_parse_state& state, const source_position& position, bool is_block_extern, bool in_parentheses) {
   traced t(3, "initializer");
   il_variable* variable = state.symbol->variable;
@@ -129,13 +136,14 @@ void initializer(decl_parse_state& state, const source_position& position, bool 
   int32_t region = 0;
   if (lasts) switch_to_file_scope_il_region(region);
   il_type* type = refusal ? error_type() : variable->type;
-  scanned_initializer value = scan_initializer(type, !may_be_computed, in_parentheses);
+  scanned_initializer value = scan_initializer(type, !may_be_computed, in_parentheses, !is_automatic);
   switch_to_il_region(region);
   if (refusal == msg_incomplete_type_not_allowed) variable->type = state.declared_type = error_type(); // told once
   if (refusal || state.symbol->is_error) return;
 
   if (is_incomplete_type(type) && is_array_type(type)) {
-    error_at(msg_bad_initializer_for_array_with_unspecified_bound, position);
+    if (value.constant->kind != ck_error) error_at(msg_bad_initializer_for_array_with_unspecified_bound, position);
+    variable->type = state.declared_type = error_type();
     return;
   }
   // Nobody misses the value of a constant that has an error.
@@ -195,7 +203,8 @@ void check_for_missing_initializer(symbol* s, il_type* type) {
   if (lacks_constructor(type) && object->class_supplement->is_lambda_closure)
     return error_at(msg_no_default_constructor, s->position, object);
   if (is_reference_type(type)) return error_at(msg_missing_initializer_on_reference, s->position, s);
-  if (is_const && !is_class) return error_at(msg_missing_initializer_on_const, s->position, s);
+  if (is_const && !is_class)
+    return diag_at(opt.microsoft_mode ? sev_warning : sev_error, msg_missing_initializer_on_const, s->position, s);
   if (is_const && has_values(object))
     return diag_at(severity_of_unset_const(type, sev_error), msg_missing_default_constructor_on_const, s->position, s,
                    object);

@@ -12,6 +12,8 @@ namespace fe {
 void initializer(decl_parse_state& state, const source_position& position, bool is_block_extern,
                  bool in_parentheses = false);
 
+void refuse_initializer(const symbol* s);                // at the "=": of what has no value
+
 // A variable declared without one.
 void check_for_missing_initializer(symbol* variable, il_type* type);
 void check_for_missing_initializer(const source_position& at, il_type* type);  // new const int
@@ -20,12 +22,14 @@ void check_zero_value(const source_position& at, const il_type* type);   // S(),
 // Of a class without constructors: a const or a reference.
 bool has_lasting_member(const il_type* class_type, bool counts_const = true);
 
-// The value for an object of `type`, from the current token on. An array without a bound gets it.
+// The value for an object of `type`, from the current token on. An array without a bound gets it. `lasts`: the object is
+// static, even if the program may compute its value.
 struct scanned_initializer {
   il_constant* constant;               // ck_error after an error, which was reported
   bool has_dynamic_parts;
 };
-scanned_initializer scan_initializer(il_type*& type, bool constant_required, bool in_parentheses = false);
+scanned_initializer scan_initializer(il_type*& type, bool constant_required, bool in_parentheses = false,
+                                     bool lasts = false);
 
 // The run-time initialisation with that value.
 il_dynamic_init* make_dynamic_init(const scanned_initializer& value);

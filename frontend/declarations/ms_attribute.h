@@ -10,10 +10,11 @@ namespace fe {
 
 enum ms_attribute_target : uint16_t {
   mst_standalone = 1, mst_class = 2, mst_struct = 4, mst_union = 8, mst_interface = 16,
-  mst_variable = 128, mst_function = 256, mst_enum = 512, mst_typedef = 1024, mst_anywhere = 2048
+  mst_parameter = 64, mst_variable = 128, mst_function = 256, mst_enum = 512, mst_typedef = 1024, mst_anywhere = 2048
 };
 
 bool ms_attributes_follow();
+bool ms_parameter_follows();                             // "[in] int x", and no closure
 il_ms_attribute* scan_ms_attributes();                   // at "["
 
 // What can't stand there is reported and dropped. `class_type`: that gets a GUID.

@@ -10,6 +10,7 @@
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
+#include "frontend/declarations/initializer.h"
 #include "frontend/declarations/exception_spec.h"
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/declarations/redeclaration.h"
@@ -489,9 +490,7 @@ bool declare_function(decl_parse_state& state, locator& name, declarator_params&
   add_entity_to_decl_statement(state.symbol);
   if (is_cplusplus() && scan_default_or_delete(state.symbol, false, state.is_new_entity)) return false;
   if (lex.curr_token == tok_assign) {
-    error_here(msg_cannot_initialize, state.symbol);
-    get_token();
-    scan_void_expression();
+    refuse_initializer(state.symbol);
   } else if (lex.curr_token == tok_lparen) {
     error_here(msg_lparen_after_function, state.symbol);
     flush_until_matching_token();

@@ -7,6 +7,7 @@
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
+#include "frontend/declarations/initializer.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
@@ -116,6 +117,7 @@ void declare_typedef(decl_parse_state& state, locator& name) {
     add_to_type_list(type, scopes.decl_scope_index);
     if (!name.is_error) check_size_t(name, state.declared_type);
   }
+  if (lex.curr_token == tok_assign) refuse_initializer(state.symbol);
   attach_decl_attributes(state);
   check_type_for_deprecated_use(state.declared_type, name.position);
   process_curr_construct_pragmas(state.symbol->type, iek_type, nullptr);

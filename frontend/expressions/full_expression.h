@@ -29,4 +29,6 @@ il_expr_node* scan_typed_expression(il_type* type, precedence level = prec_none,
                                     conversion_occasion occasion = co_initialization);  // converted as if assigned
 il_expr_node* scan_lasting_expression(il_type* type);    // the same up to a comma, and it stays: a default argument
 
+const char* scan_guid_of_class();       // __uuidof(T); null: reported
+
 } // namespace fe

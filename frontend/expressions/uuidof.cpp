@@ -48,8 +48,9 @@ il_type* type_of_guid() {
 il_type* class_with_uuid(il_type* type) {
   type = skip_typerefs(innermost_array_element_type(type));
   if (type->kind == tk_pointer) type = skip_typerefs(type->pointed_type);
-  if (!is_class_kind(type->kind)) return nullptr;
-  if (type->class_supplement->guid) return type;
+  const bool is_class = is_class_kind(type->kind);
+  if ((is_class || is_enum_type(type)) && guid_of(type)) return type;
+  if (!is_class) return nullptr;
   il_type* found = nullptr;
   for (const il_base_class* base = type->class_supplement->base_classes; base; base = base->next) {
     il_type* own = base->is_direct ? class_with_uuid(base->type) : nullptr;
@@ -59,16 +60,13 @@ il_type* class_with_uuid(il_type* type) {
   return found;
 }
 
-} // namespace
-
-void scan_uuidof_operator(operand& op, uint32_t) {
+// At "__uuidof". False: reported. Null, of a null pointer: the GUID of zeros.
+bool scan_named_class(il_type*& named, source_position& end) {
   const source_position start = lex.curr_token_position;
-  if (in_expression_of(ek_integral_constant)) error_in_expr_at(msg_bad_integral_constant_operator, start);
   get_token();
-  if (lex.curr_token != tok_lparen) return error_here_and_flush_tokens(msg_exp_lparen), init_error_operand(op);
+  if (lex.curr_token != tok_lparen) return error_here_and_flush_tokens(msg_exp_lparen), false;
   il_type* type;
   bool is_null = false;
-  source_position end;
   {
     expr_context context{ek_unevaluated};
     context.unevaluated_cleanup_deferred = true;
@@ -84,12 +82,31 @@ void scan_uuidof_operator(operand& op, uint32_t) {
     end = bracket.close(msg_exp_rparen);
   }
   if (is_reference_type(type)) type = skip_typerefs(type)->pointed_type;
-  il_type* named = is_null || is_error_type(type) ? nullptr : class_with_uuid(type);
+  named = is_null || is_error_type(type) ? nullptr : class_with_uuid(type);
   if (!named && !is_null) {
     if (!is_error_type(type)) error_in_expr_at(msg_uuidof_without_uuid, start);
-    return init_error_operand(op);
+    return false;
   }
-  trace_line("uuidof", 3, "uuid_str = %s", named ? named->class_supplement->guid : "<null>");
+  trace_line("uuidof", 3, "uuid_str = %s", named ? guid_of(named) : "<null>");
+  return true;
+}
+
+} // namespace
+
+const char* scan_guid_of_class() {
+  full_expr_context context(ek_normal);
+  il_type* named;
+  source_position end;
+  if (!scan_named_class(named, end)) return nullptr;
+  return named ? guid_of(named) : "00000000-0000-0000-0000-000000000000";
+}
+
+void scan_uuidof_operator(operand& op, uint32_t) {
+  const source_position start = lex.curr_token_position;
+  if (in_expression_of(ek_integral_constant)) error_in_expr_at(msg_bad_integral_constant_operator, start);
+  il_type* named;
+  source_position end;
+  if (!scan_named_class(named, end)) return init_error_operand(op);
   il_constant address{};
   init_constant(&address, ck_address);
   address.address_base_kind = abk_uuidof;

@@ -227,6 +227,7 @@ struct il_class_type_supplement {
 
 struct il_integer_type_supplement {
   il_type* underlying_type;          // of an enumeration, as written
+  const char* guid;                  // of Microsoft's "uuid"
 };
 
 struct il_template_param_type_supplement {
@@ -248,5 +249,9 @@ struct il_based_type_list_member {
 };
 
 inline bool is_class_kind(type_kind kind) { return kind >= tk_class && kind <= tk_union; }
+
+inline const char*& guid_of(il_type* type) {             // of a class or enumeration
+  return type->kind == tk_integer ? type->integer_supplement->guid : type->class_supplement->guid;
+}
 
 } // namespace fe

@@ -50,8 +50,8 @@ il_variable* guid_variable(const std::string& guid) {
 } // namespace
 
 void lower_uuidof_constant(il_constant* constant) {
-  const il_type* named = skip_typerefs(constant->address_type);
-  const char* guid = is_class_kind(named->kind) ? named->class_supplement->guid : nullptr;
+  il_type* named = skip_typerefs(constant->address_type);
+  const char* guid = is_void_type(named) ? nullptr : guid_of(named);
   il_type* type = constant->type;
   make_variable_address_constant(guid_variable(guid ? guid : "00000000-0000-0000-0000-000000000000"), constant, true);
   constant->type = type;

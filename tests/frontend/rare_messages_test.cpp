@@ -682,6 +682,34 @@ TEST(RareMessages, Statements) {
   }, {"--opencl=0"});
 }
 
+TEST(RareMessages, Initializers) {
+  check_programs({
+      {"1:994 1:994", "int a[2] = {{1}, {2}};", {"--strict"}},
+      {"", "struct S { int n; int t[]; }; S s = {1, {2, 3}}; int f() { static S s = {1, {2}}; return s.n; }"},
+      {"1:1366", "struct S { int n; int t[]; }; int f(); S s = {1, {f()}};"},
+      {"1:1359", "struct D { ~D(); } d; struct S { int n; D t[]; }; S s = {1, {d}};"},
+      {"1:260w", "const int c;", {"--microsoft"}},
+  });
+  check_programs({
+      {"1:70", "struct S s = {1};"},
+      {"1:147 1:147 1:20", "typedef int T = 3; int f() = x;"},
+      {"1:146", "char s[] = L\"abc\";"},
+      {"1:1165w 1:2281", "int b = {1, {2, {}}};"},
+      {"1:29", "int b = {{1}};", {"--no_gcc"}},
+  }, {"--opencl=0"});
+}
+
+TEST(RareMessages, AttributesInBrackets) {
+  const char* kGuid = "#define GUID \"00000000-0000-0000-C000-000000000046\"\n";
+  const auto with_guid = [&](const char* text) { return std::string(kGuid) + text; };
+  const std::string right = with_guid("[uuid(uuid=GUID)] struct A { }; [uuid(__uuidof(A))] struct B { };\n"
+                                      "[N::x, ::y(1), z<int>, id(1) more, return: helpstring(\"x\")] int f([in] int a, [out] int *b);"),
+                    named = with_guid("[uuid(x=1)] struct A { }; [uuid(uuid=GUID, uuid=GUID)] struct B { };"),
+                    excess = with_guid("[uuid(GUID, 1)] struct A { }; void f([uuid(GUID)] int a);");
+  check_programs({{"", right.c_str()}, {"2:1270 2:1273", named.c_str()}, {"2:1282 2:1278", excess.c_str()}},
+                 {"--opencl=0", "--c++", "--microsoft"});
+}
+
 TEST(RareMessages, Attributes) {
   check_programs({
       {"1:1838w 1:1838", "namespace N __attribute__((unused)) { } namespace M __attribute__((noinline)) { }"},
