@@ -639,7 +639,9 @@ static bool conversion_possible(operand& op, il_type* type, message_id failure, 
     warning_in_expr_at(msg_ambiguous_conversion_direct_base_selected, op.start_position, wanted);
   if (is_cplusplus()) {
     check_thrown_exceptions(op, type, found);
-    check_reference(op, type, occasion, found);
+    // Microsoft's compilers pass temporaries to any reference: f(S()).
+    const bool is_passed = opt.microsoft_mode && found.copies_object && failure == msg_arg_incompatible_with_param;
+    if (!is_passed) check_reference(op, type, occasion, found);
   }
   return true;
 }

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "frontend/classes/constructor.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/entity_list.h"
@@ -311,8 +312,9 @@ void set_reference_use(operand& op, uint32_t use) {
     if (entry->use & ways & ~use) record_reference(*entry);
     if ((use & su_address) && !is_cplusplus() && entry->symbol->kind == sk_variable &&
         entry->symbol->variable->storage_class == sc_register) {
-      error_in_expr_at(msg_address_of_register_variable, entry->position);
-      use = su_undefined;
+      const bool is_error = !opt.svr4_mode && diag.strict_mode_severity == sev_error;
+      diag_in_expr_at(is_error ? sev_error : sev_warning, msg_address_of_register_variable, entry->position);
+      if (is_error) use = su_undefined;
     }
     entry->use = (entry->use & ~ways) | use;
     entry->is_recorded = false;

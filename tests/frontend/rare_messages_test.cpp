@@ -75,8 +75,13 @@ TEST(RareMessages, WhereNothingConverts) {
       {"", "enum E { e }; struct S { S(int); }; int operator+(E, S); int i = e + 1;", {"--gnu_version=30400"}},
       {"", "struct A { A(); A(const A &); template<class T> A(T &) { T::fail(); } }; void f(A &a) { A b(a); }",
        {"--microsoft", "--microsoft_bugs", "--no_warnings"}},
+      {"2:464w", "struct S { }; void f(S &); void g() { f(S());\nS &r = S(); }", {"--microsoft"}},
   });
-  check_programs({{"1:42", "int f(void *p, int (*g)(void)) { return p == g; }", {"--strict", "--no_gcc"}}}, {"--opencl=0"});
+  check_programs({
+      {"1:42", "int f(void *p, int (*g)(void)) { return p == g; }", {"--strict", "--no_gcc"}},
+      {"1:140", "void f(void) { register int x; *&x = 1; }", {"--strict", "--no_gcc"}},
+      {"1:140w", "void f(void) { register int x; *&x = 1; }"},
+  }, {"--opencl=0"});
 }
 
 TEST(RareMessages, OneForEachMistake) {
