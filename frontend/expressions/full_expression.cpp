@@ -174,7 +174,7 @@ il_expr_node* scan_integer_expression() {
 
 // return s; nobody sees the local s again, so it may give up what it has.
 static void let_go_of_local(operand& op, il_type* type) {
-  if (!opt.cplusplus11_mode || op.kind != ok_expression || op.expr->kind != enk_variable) return;
+  if (!opt.rvalue_refs || op.kind != ok_expression || op.expr->kind != enk_variable) return;
   const storage_class storage = op.expr->variable->storage_class;
   if ((storage != sc_auto && storage != sc_register) || skip_typerefs(op.type) != skip_typerefs(type)) return;
   op.is_xvalue = true;

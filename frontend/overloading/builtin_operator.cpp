@@ -99,6 +99,7 @@ il_type* type_of_conversion(const il_type* class_type, char letter, il_type* pre
     const type_qualifier_set wanted = skip_typerefs(conversion->type)->routine_supplement->this_qualifiers;
     const bool is_old = opt.cfront_2_1_mode && (given & ~wanted) == tq_const;
     if (!type_in_builtin_category(type, letter) || (given & ~wanted && !is_old)) continue;
+    if (conversion->is_explicit_ctor && letter != 'B') continue;         // "!" and "&&" ask for what is true
     if (is_changed && !gives_changeable_object(conversion)) continue;
     const auto rank = is_old                                            ? is_tolerated
                       : preferred && f_identical_types(type, preferred) ? is_preferred
@@ -116,7 +117,7 @@ void report_ambiguous_conversion(operand& op, char letter) {
   if (diag_in_expr_enabled(sev_error, msg_ambiguous_conversion_to_builtin_type)) {
     diag_first_line(sev_error, msg_ambiguous_conversion_to_builtin_type, op.start_position, op.type);
     for (const il_routine* conversion : conversion_functions(op.type))
-      if (type_in_builtin_category(value_of_result(conversion), letter))
+      if (type_in_builtin_category(value_of_result(conversion), letter) && !conversion->is_explicit_ctor)
         diag_supplement(msg_entity_with_type_item, conversion->symbol);
     end_diagnostic();
   }

@@ -66,6 +66,8 @@ TEST(RareMessages, WhereNothingConverts) {
       {"1:436", "void f(const int c) { int &r = c; }", {"--anachronisms"}},
       {"2:464", "void g(int &); int i;\nvoid f() { g(1); }", {"--cfront_2.1"}},
       {"1:70", "struct I; void f(I *p) { I i = *p; }"},
+      {"2:2143", "struct B { explicit operator int() const; operator long() const; }; int *f(B b, int *p) { return new int[b] + (b + 1) + p[b]; }\n"
+       "struct E { explicit operator int(); explicit operator bool(); }; void g(E e) { if (!e && e) switch (e) { } }", {"--c++11"}},
       {"1:20", "struct A { int x; }; A f(int); int f(char); int g() { return f(undefined).x; }"},
       {"1:695", "struct A { A(); A(A &); }; void f(const A &); void g() { f(A()); }", {"--gnu_version=40200"}},
       {"1:695w", "struct A { A(); A(A &); }; A f() { return A(); }", {"--no_g++", "--strict_warnings"}},
