@@ -185,29 +185,45 @@ class ExceptionState {
 };
 
 // Where `setjmp` returns for the second time, variables are to hold what they held last. So their addresses go to
-// assembly code: it is empty, but LLVM doesn't ask what it does to them.
+// assembly code: it is empty, but LLVM doesn't ask what it, and that in front of each `setjmp`, does to them.
+void giveVariablesAway(Function& function) {
+  constexpr size_t kMostOperands = 1000;  // the code generator has room for 65535 words of them
+  SmallVector<AllocaInst*, 16> variables;
+  for (Instruction& instruction : function.getEntryBlock())
+    if (auto* variable = dyn_cast<AllocaInst>(&instruction)) variables.push_back(variable);
+  if (variables.empty()) return;
+  IRBuilder<> builder(variables.back()->getNextNode());
+  for (ArrayRef<AllocaInst*> rest = variables; !rest.empty();) {
+    const ArrayRef<AllocaInst*> some = rest.take_front(kMostOperands);
+    rest = rest.drop_front(some.size());
+    SmallVector<Type*, 16> types;
+    SmallVector<std::pair<unsigned, Attribute>, 16> attributes;
+    std::string constraints;
+    for (const AllocaInst* variable : some) {
+      attributes.push_back({AttributeList::FirstArgIndex + unsigned(types.size()),
+                            Attribute::get(builder.getContext(), Attribute::ElementType, variable->getAllocatedType())});
+      types.push_back(variable->getType());
+      constraints += "*m,";
+    }
+    auto* type = FunctionType::get(builder.getVoidTy(), types, /*isVarArg=*/false);
+    builder.CreateCall(InlineAsm::get(type, "", constraints + "~{memory}", /*hasSideEffects=*/true),
+                       SmallVector<Value*, 16>(some.begin(), some.end()))
+        ->setAttributes(AttributeList::get(builder.getContext(), attributes));
+  }
+}
+
 void keepVariablesInMemory(Function& setjmp) {
   setjmp.addFnAttr(Attribute::ReturnsTwice);
+  SetVector<Function*> callers;
   for (User* user : setjmp.users()) {
     auto* call = dyn_cast<CallInst>(user);
     if (!call || call->getCalledFunction() != &setjmp) continue;
-    SmallVector<Value*, 16> places;
-    SmallVector<Type*, 16> types;
-    std::string constraints;
-    for (Instruction& instruction : call->getFunction()->getEntryBlock())
-      if (auto* variable = dyn_cast<AllocaInst>(&instruction)) {
-        places.push_back(variable);
-        types.push_back(variable->getType());
-        constraints += "*m,";
-      }
+    callers.insert(call->getFunction());
     IRBuilder<> builder(call);
-    auto* type = FunctionType::get(builder.getVoidTy(), types, /*isVarArg=*/false);
-    CallInst* keep =
-        builder.CreateCall(InlineAsm::get(type, "", constraints + "~{memory}", /*hasSideEffects=*/true), places);
-    for (unsigned i = 0; i < places.size(); ++i)
-      keep->addParamAttr(i, Attribute::get(builder.getContext(), Attribute::ElementType,
-                                           cast<AllocaInst>(places[i])->getAllocatedType()));
+    auto* type = FunctionType::get(builder.getVoidTy(), /*isVarArg=*/false);
+    builder.CreateCall(InlineAsm::get(type, "", "~{memory}", /*hasSideEffects=*/true));
   }
+  for (Function* caller : callers) giveVariablesAway(*caller);
 }
 
 void runThroughLibrary(Function& stub, FunctionCallee run) {
