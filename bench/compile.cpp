@@ -79,7 +79,8 @@ void compile(const std::string& text, VtcSectionKind section, VtcBinaryType from
   static thread_local CompilerHandle* compiler = vtcCompilerInit(nullptr, nullptr);
   BinaryHandle* binary = vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr);
   vtcInsertSection(compiler, binary, text.data(), text.size(), section);
-  if (vtcCompile(compiler, binary, "-O2", from, to, nullptr)) {
+  const std::string options = text.rfind("// -", 0) ? "-O2" : text.substr(3, text.find('\n') - 3);
+  if (vtcCompile(compiler, binary, options.c_str(), from, to, nullptr)) {
     fputs(vtcGetCompilerLog(compiler), stderr);
     _exit(1);
   }
@@ -201,6 +202,12 @@ const struct {
        return "struct V { int begin, end, room; };\n"
               "static void push(global struct V* v, int x) { if (v->end == v->room) ++v->room; v->end += x; }\n"
               "kernel void k(global struct V* v, int a) {\n" + repeat(n, "push(v, a + $); a ^= v->begin;\n") + "}\n";
+     }},
+    {"try blocks, for hosts", 50,
+     [](int n) {
+       return "// -O2 -x vuz++ -Wf,--exceptions\n"
+              "int f(int a) { if (a & 1) throw a; return a * 2; }\n" +
+              kernel(repeat(n, "int a$ = x[$]; try { a$ = f(a); a += a$; } catch (int e) { a ^= e + a$; }\n") + "x[0] = a;\n");
      }},
     {"structures", 200,
      [](int n) {
@@ -359,6 +366,7 @@ void withLength() {
     printf("  %-22s", shape.name);
     for (const Side& side : sides) {
       const std::string shorter = shape.text(shape.count), longer = shape.text(8 * shape.count);
+      if (shorter[0] == '/' && side.compile != compileOpenCL) continue;
       side.compile(shorter);
       double best[2] = {1e9, 1e9};
       for (int turn = 0; turn < 3; ++turn) {
