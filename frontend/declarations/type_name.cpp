@@ -10,6 +10,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/token.h"
 #include "frontend/names/qualified_name.h"
+#include "frontend/operands/conversion_test.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -83,7 +84,7 @@ il_type* conversion_type_name(bool may_be_auto) {
       else error_at(msg_pointer_to_reference, at);
       type = error_type();
     }
-    type = of_class ? make_ptr_to_member_type(type, of_class) : make_pointer_type(type);
+    type = of_class ? ptr_to_member_in_class(make_ptr_to_member_type(type, of_class), of_class) : make_pointer_type(type);
     source_position end;
     if (curr_token_is_type_qualifier()) type = make_qualified_type(type, scan_type_qualifier_list(end));
   }

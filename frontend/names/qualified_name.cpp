@@ -406,11 +406,16 @@ class name_reader {
   // At S of "A::S::~S", or at T of "x.T::~T", with a template's parameter.
   bool names_qualifier() const {
     if (!name_.is_class_qualified && !ended_type_) return false;
-    const il_type* own = ended_type_ ? skip_typerefs(ended_type_->type) : name_.qualifier_class;
+    il_type* own = ended_type_ ? skip_typerefs(ended_type_->type) : name_.qualifier_class;
     const symbol_header* named = lex.curr_token_locator.header;
     if ((own->symbol && named == own->symbol->header) || named == written_qualifier_) return true;
-    const symbol* s = visible_symbol(named);
-    return s && is_type_name_kind(s->kind) && skip_typerefs(s->type) == own;
+    const auto is_own = [&](const symbol* s) {
+      return s && is_type_name_kind(s->kind) && skip_typerefs(s->type) == own;
+    };
+    if (is_own(visible_symbol(named))) return true;
+    if (!is_class_type(own) || !own->class_supplement->class_scope) return false;
+    symbol* member = find_class_member(own, named, lookup_state(0));       // typedef S Me; in S
+    return member && is_own(underlying_symbol(member));
   }
 
   // p->A<int>::~A<int>(), at the second A.

@@ -1,5 +1,7 @@
 #include "frontend/templates/explicit_specialization.h"
 
+#include <algorithm>
+
 #include "frontend/base/settings.h"
 #include "frontend/classes/constructor.h"
 #include "frontend/classes/friend.h"
@@ -21,6 +23,7 @@
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/templates/function_template.h"
+#include "frontend/templates/outside_member.h"
 #include "frontend/templates/pending.h"
 #include "frontend/templates/state.h"
 #include "frontend/templates/template_declaration.h"
@@ -135,11 +138,22 @@ bool has_function_template(const symbol* s) {
   return false;
 }
 
+// "template struct A<int>;" asks for all members, but nothing was made of those that weren't defined there.
+void forget_undefined_instance(symbol* s, const source_position& asked_at) {
+  if (!s->is_explicit_instance || s->is_referenced || templates.member_bodies.count(s->routine) ||
+      is_defined_outside(s, asked_at))
+    return;
+  s->is_explicit_instance = s->is_needed_instance = false;
+  auto& needed = symbols.needed_instances;
+  needed.erase(std::remove_if(needed.begin(), needed.end(), [&](const auto& n) { return n.symbol == s; }), needed.end());
+}
+
 // A member function or variable of an instance: what its template says of it doesn't count.
 void specialize_member(symbol* s, const source_position& at) {
   source_position first_use;
   for (const needed_instance& needed : symbols.needed_instances)
     if (needed.symbol == s) first_use = needed.at;
+  if (s->kind == sk_member_function) forget_undefined_instance(s, first_use);
   if (!check_first_use(s, first_use, s->is_needed_instance, at)) return;
   if (s->kind == sk_member_function) {
     auto waiting = templates.member_bodies.find(s->routine);

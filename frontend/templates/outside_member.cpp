@@ -648,6 +648,16 @@ bool read_outside_definition(const symbol* member) {
   return has_definition(member);
 }
 
+bool is_defined_outside(const symbol* member, const source_position& last) {
+  for (const way_to_member& way : ways_to(member)) {
+    const auto found = way.from->source->outside_members.find(key_of(member));
+    if (found == way.from->source->outside_members.end()) continue;
+    for (const outside_member& definition : found->second)
+      if (definition.tokens.first->position.seq < last.seq && leads_along(definition, way.classes)) return true;
+  }
+  return false;
+}
+
 bool is_defined_inline(const symbol* member) {
   for (const way_to_member& way : ways_to(member)) {
     const auto found = way.from->source->outside_members.find(key_of(member));

@@ -16,6 +16,7 @@ bool keep_outside_member(std::vector<template_params>& headers, token_cache toke
 
 // Reads what defines the function, variable, class or template. False: nothing does.
 bool read_outside_definition(const symbol* member);
+bool is_defined_outside(const symbol* member, const source_position& last);    // in front of that
 bool is_defined_inline(const symbol* member);            // "template <class T> inline void A<T>::f() { ... }"
 // int A<T>::x[] = {1, 2}; tells the size of int A<T>::x[], and const int A<T>::n = 3; the value of the constant n.
 void complete_static_member(const symbol* member);

@@ -707,6 +707,10 @@ TEST(CPlusPlus, DestructorsAssignmentsPointersToMembers) {
                                 z.~S(); })", "2:400 3:318 4:303 5:135 6:142 7:146"},
       {R"(struct A { }; struct B : A { template <class T> void f(T); template <class T> void f(T, T); template <class T> operator T *(); };
           void (A::*p)(int) = (void (A::*)(int))&B::f; char *(B::*q)() = &B::operator char *;)", ""},
+      {R"(typedef void F() const; struct S { typedef S Me; typedef int I; ~S(); void c() const; operator F S::*(); };
+          template <class T> struct A { template <class C, class R> operator R C::*(); };
+          void f(S *p, A<S> a) { p->S::~Me(); void (S::*m)() const = *p, (S::*n)(int) = a; }
+          void g(S *p) { p->S::~I(); })", "4:479"},
       // An assignment is a member, so nobody asks what else C<int> has.
       {"template <class T> struct C { typename T::none n; }; template <class T> struct D { }; D<C<int> > a, &b = a = a;", ""},
       {"struct A { operator int() const; }; struct B : A { operator int(); }; struct C : B { }; int f(const C &c) { return c; }", "1:416"},

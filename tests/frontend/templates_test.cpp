@@ -158,6 +158,12 @@ TEST(Templates, SpecialisationsInstantiationsAndDepth) {
        ""},
       {"template <class T> struct A { int f(); }; A<int> a; int i = sizeof(a);\ntemplate <> struct A<int> { };",
        "2:1452"},
+      // A class's instance makes nothing of what isn't defined yet.
+      {"template <class T> struct A { T f(); T g() { return 0; } T h(); T i(); }; template <class T> T A<T>::h() { return 0; }\n"
+       "template struct A<int>; template <> int A<int>::f(); template <class T> T A<T>::f() { return T::x; }\n"
+       "template <> int A<int>::g() { return 1; }\ntemplate <> int A<int>::h() { return 1; }\n"
+       "int j = A<int>().i();\ntemplate <> int A<int>::i() { return 1; }",
+       "3:1452 4:1452 6:1452"},
       {"template <class T> struct A { void f() { } void g() { } };\ntemplate struct A<int>;\ntemplate struct A<int>;",
        "3:763 3:763"},
       // Its table of virtual functions is made with it, and what stands there.
