@@ -34,6 +34,9 @@ void make_pure(open_class& in, il_routine* routine);
 
 void finish_virtual_functions(open_class& in);           // behind the last member
 
+// What a call of the function does for an object of the class, which has it or inherits it.
+const il_routine* overrider_in_class(const il_type* class_type, const il_routine* function);
+
 // The message, and the functions that keep the class abstract.
 void report_abstract_class(message_id m, const il_type* class_type, const source_position& at, int severity = sev_error);
 

@@ -5,6 +5,7 @@
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/constructor.h"
+#include "frontend/classes/virtual_function.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -354,12 +355,17 @@ bool is_this_object(const il_expr_node* object) {
   return object->kind == enk_variable && function && object->variable == function->this_variable;
 }
 
-// `this` in a constructor or destructor: what derives from the class isn't there yet, or no more.
-static bool is_object_being_made(const il_expr_node* object) {
+// In a constructor or destructor what derives from the class isn't there yet, or no more: `this` calls its own functions.
+static bool calls_pure_function(const il_expr_node* object, const il_routine* called) {
   const int32_t function = scopes.function_scope_index;
   const il_routine* routine = function < 0 ? nullptr : scopes.stack[function].routine;
   if (!routine || (routine->special_kind != sfk_constructor && routine->special_kind != sfk_destructor)) return false;
-  return is_this_object(object);
+  const il_type* made = routine->symbol->parent_class;
+  if (!is_this_object(object)) {
+    if (!opt.microsoft_bugs || opt.microsoft_version >= 1300) return false;
+    made = skip_typerefs(is_pointer_type(object->type) ? skip_typerefs(object->type)->pointed_type : object->type);
+  }
+  return overrider_in_class(made, called)->is_pure_virtual;
 }
 
 // Unless an argument was refused before.
@@ -401,7 +407,7 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
                           *unused = is_of_object ? nullptr : callee.object;
   if (unused) callee.object = nullptr;
   const bool is_virtual = object && callee.calls_by_table;
-  if (is_virtual && routine && routine->is_pure_virtual && is_object_being_made(object))
+  if (is_virtual && routine && calls_pure_function(object, routine))
     warning_in_expr_at(msg_call_of_pure_virtual, callee.start_position);
   if (callee.state == os_function) {                     // naming a function to call it doesn't take its address
     function = make_node_from_operand(callee);

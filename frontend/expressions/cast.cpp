@@ -328,7 +328,9 @@ void scan_compound_literal(il_type* type, const source_position& type_position, 
   }
   if (opt.report_gnu_extensions && !opt.c99_mode) warning_in_expr_at(msg_nonstd_compound_literal, type_position);
   bool constant_required = in_constant_context() || exprs.expr_stack_top->static_init_required;
+  exprs.expr_stack_top->nested_inherit = true;           // sizeof((int[]){f()}) calls nothing
   scanned_initializer value = scan_initializer(type, constant_required); // an array gets its bound
+  exprs.expr_stack_top->nested_inherit = false;
   if (constructed_class(type) && value.constant->kind != ck_error && !constant_required) { // an object that ends
     init_operand(ok_expression, op);
     op.start_position = type_position;

@@ -42,6 +42,10 @@ void call_accessor(operand& op, const operand* value) {
     convert_operand_to_error(op);
     return drop_arg_operand_list(arguments);
   }
+  if (constant_is_required() || in_expression_of(ek_integral_constant)) {
+    drop_arg_operand_list(arguments);
+    return error_on_operand(msg_expr_not_constant, op);
+  }
   make_operand_from_expr_with_lvalueness(op.object, op);
   set_operand_positions(op, start, end);
   call_member_function(op, accessor, arguments, end);

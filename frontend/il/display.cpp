@@ -172,9 +172,9 @@ void il_display::type(const il_type* type, bool abbreviated) {
       break;
     case tk_ptr_to_member:
       add("ptr-to-member of ");
-      this->type(type->member_class_type, true);
-      add(" of type ");
       this->type(type->member_type, true);
+      add(" of type ");
+      this->type(type->member_class_type, true);
       break;
     case tk_template_param:
       add("template-param");

@@ -355,14 +355,23 @@ void convert_operands_to_common_type(operand& a, operand& b, il_type* type) {
 
 // --- Promotions ---
 
+// As many bits as it has decide. Compilers differ for those of long long, which some leave as it is.
 static il_type* promoted_type_of_bit_field(const il_expr_node* selection) {
   const il_field* field = selection->operands->next->field;
   il_type* type = skip_typerefs(selection->type);
   if (type->kind != tk_integer) return type;
-  uint32_t width = field->bit_size, bits_of_int = target.int_type.size * target.bits_per_char;
-  if (width > bits_of_int) return type;
-  bool is_unsigned = !field->is_signed_bit_field && width == bits_of_int;
-  integer_kind kind = is_unsigned ? ik_unsigned_int : ik_int;
+  const uint32_t width = field->bit_size, bits_of_int = target.int_type.size * target.bits_per_char;
+  const bool is_long_long = type->integer_kind >= ik_long_long;
+  if (is_long_long && (opt.microsoft_mode || opt.gnu_cplusplus_mode)) return type;
+  if (is_long_long && opt.gnu_c_mode && opt.gnu_version < 40000 && width == target.long_type.size * target.bits_per_char)
+    return type;
+  integer_kind kind = !field->is_signed_bit_field && width == bits_of_int ? ik_unsigned_int : ik_int;
+  if (width > bits_of_int) {
+    const bool is_gnu_4_0 = opt.gnu_c_mode && opt.gnu_version == 40000;
+    if (!is_gnu_4_0 || type->integer_kind != ik_unsigned_long_long || width == type->size * target.bits_per_char)
+      return type;
+    kind = ik_long_long;
+  }
   return kind == type->integer_kind ? type : integer_type(kind);
 }
 

@@ -432,6 +432,7 @@ static void dump_block(const il_statement* block) {
   display.text = "terminating compound statement for ";
   if (const il_scope* scope = scopes.top().il_scope) display.scope(scope);
   display.text += '\n';
+  display.show_positions = true;
   display.statements(block, 0);
   db_write(display);
 }

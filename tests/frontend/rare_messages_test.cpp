@@ -847,4 +847,44 @@ TEST(RareMessages, ConstantsAndCastsByDialect) {
                              "int h(int a) { int (*p)(int) = f; return (*p)(a); }"}}, {"--opencl=1.2"});
 }
 
+TEST(RareMessages, WhatCastsAndBitFieldsGive) {
+  const char *assigned = "void f(int i, char c, float x, int *p, const int k) {\n(unsigned)i = 1;\n(char)i = 1;\n(float)x = 1;\n"
+                         "(char *)p += 4;\n(unsigned)k = 1; }",
+             *chosen = "void f(int i, int a, int b) { (i ? a : b) = 1; (i++, a) = 2; }",
+             *promoted = "struct S { unsigned long long a : 10, b : 40, c : 64; } s; int f(int); char f(unsigned long long);\n"
+                         "char a[sizeof(f(s.a + 1)) == 4 ? 1 : -1];",
+             *longer = "struct S { unsigned long long a : 40; } s;\n"
+                      "char a[__builtin_types_compatible_p(__typeof__(+s.a), long long) ? 1 : -1];";
+  check_programs({
+      {"3:1159w 6:139", assigned, {"--gnu_version=30300"}},
+      {"2:1363w 3:1159w 5:1363w 6:1363w 6:139", assigned, {"--gnu_version=30400"}},
+      {"2:139 3:139 4:139 5:139 6:139", assigned},
+      {"", chosen, {"--gnu_version=30300"}},
+      {"1:139 1:139", chosen},
+      {"", longer, {"--gnu_version=40000"}},
+      {"2:94", longer},
+      // What isn't evaluated calls nothing.
+      {"", "static int f(void); int g(void) { return sizeof((int[]){f(), 1 / 0}); }"},
+  }, {"--opencl=0"});
+  check_programs({
+      {"2:1159w 3:1159w 5:1159w 6:1159w 6:139", assigned, {"--gnu_version=30300"}},
+      {"2:1363 3:1363 5:1363 6:1363", assigned, {"--gnu_version=30400"}},
+      {"2:94", promoted},
+      {"", promoted, {"--no_g++"}},
+      {"1:1718w", "typedef int &R; int i; R &__restrict r = i; int &__restrict s = i;"},
+      {"2:507", "struct S { void f(); };\nvoid (S::*p)() = S::f;"},
+      {"", "struct S { void f(); };\nvoid (S::*p)() = S::f;", {"--microsoft", "--microsoft_version=1300"}},
+      {"2:28", "struct S { int get(); __declspec(property(get = get)) int x; } s;\nenum { e = s.x };", {"--microsoft"}},
+  });
+}
+
+// `this` of a constructor calls the functions of its class.
+TEST(RareMessages, CallsOfPureFunctions) {
+  const char* kProgram = "struct A { virtual void f() = 0; virtual void g(); };\n"
+                         "struct B : A { void f(); B(A *a) { ((A *)this)->f(); f();\na->f(); } };\n"
+                         "struct C : A { virtual void g() = 0; C() { ((A *)this)->g(); }\n~C() { f(); C::g(); } };";
+  check_programs({{"4:665w 5:665w", kProgram},
+                  {"3:665w 4:665w 5:665w", kProgram, {"--microsoft_bugs", "--microsoft_version=1200"}}});
+}
+
 } // namespace
