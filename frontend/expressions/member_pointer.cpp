@@ -127,7 +127,8 @@ void build_member_selection_by_pointer(const operator_use& use) {
   il_expr_node* member = make_node_from_operand(*use.right);
   object->next = member;
   member->next = nullptr;
-  il_type* type = type_of_part(pointer->member_type, object_type);
+  const bool keeps_type = opt.microsoft_mode && opt.microsoft_version < 1200;      // of a const object, too
+  il_type* type = keeps_type ? pointer->member_type : type_of_part(pointer->member_type, object_type);
   const expr_operator_kind op = through_pointer ? eok_pm_points_to_field : eok_pm_field;
   il_expr_node* node =
       is_object ? make_lvalue_operation(op, type, object) : make_operation(op, rvalue_type_of(type), object);

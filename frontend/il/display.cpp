@@ -278,6 +278,14 @@ void il_display::class_type(const il_type* type) {
     add("\n    ").name(base->type, iek_type).add(", at offset ").add(base->offset);
     if (base->is_virtual) add(", virtual");
     if (base->is_ambiguous) add(", ambig");
+    const il_base_class_derivation* way = base->derivations;
+    add(!way ? ", null derivation" : way->next ? ", paths = " : ", path = ");
+    for (; way; way = way->next) {
+      for (const il_derivation_step* step = way->path; step; step = step->next)
+        add("==>").name(step->base_class->type, iek_type);
+      if (way->is_preferred) add(" (pref'd)");
+      if (way->next) add("; ");
+    }
   };
   list("\n  collected virtual base classes:", [](const il_base_class* base) { return base->is_virtual; }, show_place);
   list("\n  indirect base classes:", [](const il_base_class* base) { return !base->is_direct; }, show_place);
@@ -583,6 +591,7 @@ void il_display::declarations(const il_scope* scope, int indent) {
 
 void il_display::statement(const il_statement* s, int indent, const char* prefix) {
   blanks(indent).add(prefix).add(s->kind <= stmk_empty ? kStatementNames[s->kind] : "<bad stmt kind>");
+  if (show_positions) add("-stmt");
   bool has_expr = s->expr != nullptr;
   if (has_expr && !show_trees) add(" ").c_expr(s->expr);
   switch (s->kind) {

@@ -1,5 +1,6 @@
 #include "frontend/il/lifetime.h"
 
+#include <cstdio>
 #include <unordered_map>
 
 #include "frontend/base/settings.h"
@@ -7,6 +8,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/display.h"
 #include "frontend/il/il_state.h"
+#include "frontend/lexer/token.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/types/type_test.h"
 
@@ -57,9 +59,12 @@ void free_object_lifetime(il_object_lifetime* lifetime) {
 // --db_ocl=-dump_lifetimes. Most expressions drop theirs, so the trace leaves them out.
 void trace_lifetime(const char* step, const il_object_lifetime* lifetime) {
   if (!trace.debug_tracing || lifetime->kind == olk_expr_temporary || !debug_flag_is_set("dump_lifetimes")) return;
+  char number[24];
+  snprintf(number, sizeof number, "OL-%.4u..", lex.curr_token_position.seq);
   il_display line;
+  line.text = number;
   for (const il_object_lifetime* outer = lifetime->parent_lifetime; outer; outer = outer->parent_lifetime)
-    line.text += "  ";
+    if (outer->kind != olk_block_after_label) line.text += "  ";
   line.text += step;
   line.lifetime_name(lifetime);
   line.text += "\n";

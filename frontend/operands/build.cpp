@@ -197,6 +197,8 @@ void make_call_operand(il_expr_node* function, il_type* routine_type, operand& r
     init->expr = result.expr;
     make_temporary_operand(return_type, init, false, result);
   }
+  const bool is_object = is_cplusplus() && opt.microsoft_bugs && opt.microsoft_version < 1100;       // f().i = 1
+  if (is_object && result.state == os_rvalue && is_class_type(return_type)) materialize_class_rvalue(result);
   mark_runtime_value(result);
 }
 

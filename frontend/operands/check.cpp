@@ -107,8 +107,9 @@ static il_expr_node* object_of_value(il_expr_node* node) {
     node->type = node->variable->type;
   } else if (node->kind != enk_operation) {
     return nullptr;
-  } else if (node->op == eok_indirect) {
-    node->type = skip_typerefs(node->operands->type)->pointed_type;
+  } else if (node->op == eok_indirect || node->op == eok_subscript) {
+    const il_expr_node* pointer = is_pointer_type(node->operands->type) ? node->operands : node->operands->next;
+    node->type = skip_typerefs(pointer->type)->pointed_type;
   } else if (node->op == eok_points_to_field || (node->op == eok_dot_field && node->operands->is_lvalue)) {
     const il_type* object = node->op == eok_dot_field ? node->operands->type
                                                       : skip_typerefs(node->operands->type)->pointed_type;
