@@ -728,8 +728,8 @@ TEST(CPlusPlus, DestructorsAssignmentsPointersToMembers) {
   expect(cases[0].source, {"V::operator=(((V)(* this))", "(((B)(* this)) b= ", "(* this).D::raw b= ", "S::operator=((array-decay (array-decay "});
   expect(R"(struct S { S(int); ~S(); };
             void f(int i) { S a(1); again: { S b(2); if (i) goto again; while (i) { S c(3); if (i == 2) break; goto out; } } out:; })",
-         {"goto again, lifetime = block [function scope", "goto out, lifetime = block [function scope",
-          "goto <unnamed>, lifetime = block [block scope"});
+         {"goto-stmt again, lifetime = block [function scope", "goto-stmt out, lifetime = block [function scope",
+          "goto-stmt <unnamed>, lifetime = block [block scope"});
 }
 
 // Four times destroy something: those of the body, the condition, the inner block and the last expression.

@@ -220,7 +220,7 @@ TEST(Declarations, DumpsForDevelopers) {
                              {"-w", "--db_ocl=-dump_layout", "--db_ocl=-dump_init", "--db_ocl=-dump_stmts",
                               "--db_ocl=-dump_elim", "--db_ocl=-trace_attributes"}).text;
   for (const char* part : {"Computing layout for struct S\n", "offset = 4\n} : size = 8, alignment = 4\n",
-                           "variable s: struct S", "terminating compound statement for function scope", "  return s.i",
+                           "variable s: struct S", "terminating compound statement for function scope", "  return-stmt s.i",
                            "ATTR apply __attribute((noinline)) at line 2, column 35\nfor routine f.\nATTR END\n",
                            "Removing routine f\n"})
     EXPECT_NE(text.find(part), std::string::npos) << part << "\nisn't in\n" << text;
