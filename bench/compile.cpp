@@ -79,6 +79,7 @@ void compile(const std::string& text, VtcSectionKind section, VtcBinaryType from
   static thread_local CompilerHandle* compiler = vtcCompilerInit(nullptr, nullptr);
   BinaryHandle* binary = vtcBinaryInit(sizeof(BinaryHandle), &target, nullptr, nullptr);
   vtcInsertSection(compiler, binary, text.data(), text.size(), section);
+  // A text's first line may tell its own options.
   const std::string options = text.rfind("// -", 0) ? "-O2" : text.substr(3, text.find('\n') - 3);
   if (vtcCompile(compiler, binary, options.c_str(), from, to, nullptr)) {
     fputs(vtcGetCompilerLog(compiler), stderr);
@@ -207,7 +208,8 @@ const struct {
      [](int n) {
        return "// -O2 -x vuz++ -Wf,--exceptions\n"
               "int f(int a) { if (a & 1) throw a; return a * 2; }\n" +
-              kernel(repeat(n, "int a$ = x[$]; try { a$ = f(a); a += a$; } catch (int e) { a ^= e + a$; }\n") + "x[0] = a;\n");
+              kernel(repeat(n, "int a$ = x[$]; try { a$ = f(a); a += a$; } catch (int e) { a ^= e + a$; }\n") +
+                     "x[0] = a;\n");
      }},
     {"structures", 200,
      [](int n) {

@@ -200,8 +200,9 @@ void giveVariablesAway(Function& function) {
     SmallVector<std::pair<unsigned, Attribute>, 16> attributes;
     std::string constraints;
     for (const AllocaInst* variable : some) {
-      attributes.push_back({AttributeList::FirstArgIndex + unsigned(types.size()),
-                            Attribute::get(builder.getContext(), Attribute::ElementType, variable->getAllocatedType())});
+      const unsigned place = AttributeList::FirstArgIndex + unsigned(types.size());
+      attributes.push_back(
+          {place, Attribute::get(builder.getContext(), Attribute::ElementType, variable->getAllocatedType())});
       types.push_back(variable->getType());
       constraints += "*m,";
     }
