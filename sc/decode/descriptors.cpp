@@ -15,6 +15,13 @@ namespace {
 bool HoldsDescriptor(uint32_t type) { return type >= reg::imgDesc && type <= reg::bufUavDesc; }
 bool HasTwoHalves(uint32_t type) { return type == reg::imgDesc || type == reg::imgUavDesc; }
 
+// "_indirect". The same bit of other resources' word belongs to a format.
+bool GivesAddress(const ILInstruction& inst) {
+  if (inst.opcode == IL_srv_raw_load || inst.opcode == IL_srv_struct_load) return false;
+  const bool isUav = IsUavOpcode(inst.opcode) || inst.opcode == IL_append_buf_alloc || inst.opcode == IL_append_buf_consume;
+  return inst.extended() & FlagOf(Kw_ext_indirect, isUav ? AccessForm::Uav : AccessForm::Image);
+}
+
 }  // namespace
 
 VRegInfo* ExpansionInfo::DescriptorHalf(const ILOperand& operand, uint32_t half) {
@@ -27,6 +34,7 @@ ExpansionInfo::Choice ExpansionInfo::TakeChoice(uint32_t i, uint32_t id) {
   const ILOperand& operand = inst.src[i];
   if (!HoldsDescriptor(operand.type)) {
     VRegInfo* number = CopySource(i);
+    if (GivesAddress(inst)) return {{number}, 0, 0, false, true};
     const bool isOfRange = compiler->limits->UsesFixedInternalBuffers();
     if (id && !isOfRange) Emit(IrAddInt, number, kWriteX, {IRSource(number, kSwizzleX), IRSource::Int(id)});
     return {{number}, 0, id, isOfRange};
@@ -35,8 +43,19 @@ ExpansionInfo::Choice ExpansionInfo::TakeChoice(uint32_t i, uint32_t id) {
   return {{DescriptorHalf(operand, 0), DescriptorHalf(operand, 1)}, 2};
 }
 
+VRegInfo* ExpansionInfo::LoadHalf(const Choice& choice, uint32_t half) {
+  VRegInfo* dwords = NewTemp();
+  Emit(IrLoadDwordAtAddr, dwords, kWriteAll, {IRSource(choice.reg[0]), IRSource::Int(16 * half)});
+  return dwords;
+}
+
 // Behind `source`. Translation counts on as many halves as such instructions read.
 void ExpansionInfo::AddChoice(IRInst* access, uint32_t& source, const Choice& choice, uint32_t halves, uint32_t flag) {
+  if (choice.isAddress) {
+    for (uint32_t half = 0; half < halves; ++half) SetSource(access, ++source, IRSource(LoadHalf(choice, half)));
+    access->resultFlags |= flag;
+    return;
+  }
   if (!choice.halves) return SetSource(access, ++source, IRSource(choice.reg[0], kXYYY));
   if (choice.halves < halves) compiler->FatalError(SCFatalProgram);
   for (uint32_t half = 0; half < halves; ++half) SetSource(access, ++source, IRSource(choice.reg[half]));
@@ -46,6 +65,7 @@ void ExpansionInfo::AddChoice(IRInst* access, uint32_t& source, const Choice& ch
 // Four dwords of one that is known by its number, or that a source names.
 IRSource ExpansionInfo::DescriptorDwords(DescriptorKind kind, uint32_t half, uint32_t id, const Choice* choice) {
   if (choice && choice->halves) return IRSource(choice->reg[half]);
+  if (choice && choice->isAddress) return IRSource(LoadHalf(*choice, half));
   VRegInfo* dwords = NewTemp();
   IRInst* load = BuildInst(IrCbLoad, dwords, kWriteAll,
                            {IRSource(GetILRegister(regtype::cb, HalfTable(kind, half))),
@@ -107,7 +127,7 @@ void ExpansionInfo::OpenTurns(bool mayDiffer, std::initializer_list<const Choice
   VRegInfo *first = NewTemp(), *same = NewTemp();
   Emit(IrMovFloat, same, kWriteX, {IRSource::Int(~0u)});
   for (const Choice* choice : choices) {
-    const uint32_t last = choice->halves ? 4 : 1;  // all that tells descriptors apart
+    const uint32_t last = choice->halves ? 4 : choice->isAddress ? 2 : 1;  // all that tells descriptors apart
     for (VRegInfo* reg : choice->reg)
       for (uint32_t c = 0; reg && c < last; ++c) {
         const IRSource number(reg, Replicate(uint8_t(c)));

@@ -135,13 +135,14 @@ class ExpansionInfo {
   bool ExpandSteps();
   friend class StepMachine;
 
-  // A resource or sampler that a source names: by its distance from the instruction's own number, or as a descriptor of
-  // one or two halves.
+  // A resource or sampler that a source names: by its distance from the instruction's own number, by its descriptor's
+  // address, or as a descriptor of one or two halves.
   struct Choice {
     VRegInfo* reg[2] = {};
     uint32_t halves = 0;  // 0: a number
     uint32_t id = 0;      // that the instruction names
     bool isOfRange = false;   // that is then a range's, laid out by the client
+    bool isAddress = false;   // x and y of the register
   };
 
   // UAVs
@@ -186,6 +187,7 @@ class ExpansionInfo {
   // Descriptors (descriptors.cpp)
   Choice TakeChoice(uint32_t i, uint32_t id);
   VRegInfo* DescriptorHalf(const ILOperand& operand, uint32_t half);
+  VRegInfo* LoadHalf(const Choice& choice, uint32_t half);
   void AddChoice(IRInst* access, uint32_t& source, const Choice& choice, uint32_t halves, uint32_t flag);
   IRSource DescriptorDwords(DescriptorKind kind, uint32_t half, uint32_t id, const Choice* choice);
   IRSource AskedDescriptor(uint32_t id, const Choice* choice);

@@ -11,10 +11,12 @@ bool ExpansionInfo::ExpandFunctionLevelInst() {
   switch (inst.opcode) {
     case IL_noise: compiler->FatalError(SCFatalProgram);
     case IL_fence: {
-      // The threads of one wave are always at the same place. A group of unknown size may be larger.
+      // The threads of one wave are always at the same place. A group of unknown size may be larger; vertices and
+      // pixels have none.
+      const bool hasGroup = compiler->stage() == SCStageCS || compiler->stage() == SCStageHS;
       const bool oneWave = cfg->threadsPerGroup && cfg->threadsPerGroup <= waveSize_;
       const bool threads = token >> 16 & 1;
-      OpenFence(threads && !oneWave, token >> 17 & 1, token >> 22 & 1, token >> 18 & 13, token >> 24 & 1);
+      OpenFence(threads && hasGroup && !oneWave, token >> 17 & 1, token >> 22 & 1, token >> 18 & 13, token >> 24 & 1);
       return true;
     }
     case IL_sleep: case IL_debugtrap:

@@ -150,7 +150,9 @@ bool ExpansionInfo::OpenForLivePixels() {
 bool ExpansionInfo::ExpandStageDeclaration() {
   switch (inst.opcode) {
     case IL_dcl_input: case IL_dcl_custom_input: {
-      if (!IsStageInput(inst.dst[0])) compiler->FatalError(SCFatalProgram);
+      const bool isPosition = compiler->stage() == SCStagePS && inst.dst[0].type == reg::vWinCoord;
+      if (!IsStageInput(inst.dst[0]) && !isPosition)     // vFace, …: there anyway
+        return CheckRegisterType(inst.dst[0].type), true;
       if (inst.token >> 24 & 1) NeedHalves();
       if (compiler->stage() == SCStageGS) return DeclareElement(), true;
       const uint32_t mode = inst.opcode == IL_dcl_input ? inst.token >> 21 & 7 : 0;
@@ -565,8 +567,7 @@ bool ExpansionInfo::ExpandInterpolation() {
   if (opcode != IL_eval_snapped && opcode != IL_eval_sample_index && opcode != IL_eval_centroid && !isCorner)
     return false;
   const ILOperand operand = inst.src[0];
-  if (compiler->stage() != SCStagePS || !IsStageInput(operand) || operand.relative != Relative::None)
-    compiler->FatalError(SCFatalProgram);
+  if (compiler->stage() != SCStagePS || !IsStageInput(operand)) compiler->FatalError(SCFatalProgram);
   PrepareILDestination(inst.dst[0], 0);
   VRegInfo* offset = isCorner || opcode == IL_eval_centroid ? nullptr : CopySource(1);
   if (opcode == IL_eval_sample_index) {
@@ -575,8 +576,7 @@ bool ExpansionInfo::ExpandInterpolation() {
     Emit(IrCbLoad, samples, kWriteXY, {IRSource(GetILRegister(regtype::cb, table.id)), IRSource::Int(table.offset)});
     offset = LoadSamplePosition(samples, offset);
   }
-  InputOf(operand.type, operand.number);             // perhaps nobody has declared it
-  const IRSource value = WholeInput(operand.type, operand.number, [&](uint32_t place) {
+  const auto read = [&](uint32_t place) {
     const StageInput input = cfg->inputs[place];
     IRInst* made;
     if (isCorner) {
@@ -592,7 +592,25 @@ bool ExpansionInfo::ExpandInterpolation() {
     if (input.isHalf && !compiler->limits->HasHalfParameters())
       Emit(IrFlt32ToFlt16, made->dst().reg(), kWriteAll, {IRSource(made->dst().reg())});
     return IRSource(made->dst().reg(), InputSwizzle(input));
-  });
+  };
+  IRSource value;
+  if (operand.relative == Relative::None) {
+    InputOf(operand.type, operand.number);           // perhaps nobody has declared it
+    value = WholeInput(operand.type, operand.number, read);
+  } else {                                           // all are evaluated there
+    const IRSource index = ElementIndex(operand, 1);
+    VRegInfo *chosen = NewTemp(), *isOther = NewTemp();
+    QueuePreInst(BuildInst(IrMovFloat, chosen, kWriteAll, {IRSource::Int(0)}));
+    Vector<int32_t> numbers(cfg->arena);
+    for (const StageInput& input : cfg->inputs)
+      if (input.type == TypeOfInput(operand.type) && numbers.IndexOf(input.number) < 0) numbers.PushBack(input.number);
+    for (int32_t number : numbers) {
+      const IRSource own = WholeInput(operand.type, number, read);
+      QueuePreInst(BuildInst(IrSetNEInt, isOther, kWriteX, {index, IRSource::Int(number)}));
+      QueuePreInst(BuildInst(IrCndEInt, chosen, kWriteAll, {IRSource(isOther, kSwizzleX), own, IRSource(chosen)}));
+    }
+    value = IRSource(chosen);
+  }
   FlushQueuedInsts(false);
   uint32_t swizzle = kIdentitySwizzle;
   for (uint32_t c = 0; c < 4; ++c) swizzle = WithChannel(swizzle, c, uint8_t(operand.select(c) & 3));

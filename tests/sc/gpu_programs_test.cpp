@@ -149,6 +149,8 @@ dcl_uav_id(2)_type(2d)_fmtx(uint)
 dcl_uav_id(3)_type(2d)_fmtx(uint)
 dcl_literal l0, 0, 1, 2, 4
 dcl_literal l1, 0xBF800000, 0, 0, 0
+dcl_literal l2, 32, 0xA0, 16, 0x10020
+dcl_literal l3, 3, 0, 0, 0
 iand r1, vAbsTidFlat.x, l0.y
 mov r2, l0.x
 )", tail = "\nimul r0.x, vAbsTidFlat.x, l0.w\niadd r0.x, r0.x, cb1[0].x\nuav_raw_store_id(0) mem0.x, r0.x, r3.x\nendmain\nend\n";
@@ -160,6 +162,11 @@ mov r2, l0.x
       {"uav_load_ext_id(2)_type(2d)_fmt(uint)_non_uniform_res_idx r3, r2, r1", "u32[]:5,6,5,6"},
       {"load_descriptor_non_uniform_res_idx imgDesc0, r1\nload_ext_resourcetype(2d)_non_uniform_res_idx r3, r2, imgDesc0, r1",
        "u32[]:1,3,1,3"},
+      // by the addresses at which the host keeps its descriptors
+      {"mov r4, l3.x\nimad r4.x, r1, l2.x, l2.y\nload_ext_indirect_resourcetype(2d)_non_uniform_res_idx r3, r2, r4, r4",
+       "u32[]:7,9,7,9"},
+      {"mov r4, l3.x\nimad r4.x, r1, l2.x, l2.y\nmov r5, l3.x\nimad r5.x, r1, l2.z, l2.w\nmov r2, l1\n"
+       "sample_ext_indirect_resourcetype(2d)_non_uniform_res_idx r3, r2, r4, r5", "u32[]:7,0,7,0"},
       // outside, where one sampler gives the nearest texel and the other 0
       {"mov r2, l1\nsample_ext_resource(5)_sampler(2)_resourcetype(2d)_non_uniform_res_idx r3, r2, r1, r1", "u32[]:7,0,7,0"},
   };
