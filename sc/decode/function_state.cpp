@@ -78,6 +78,7 @@ void ILFunctionState::Scan() {
     const uint32_t label = after[-1];                    // of opcodes that have one
     if (!functions_[function].end.at) ++functions_[function].size;
     functions_[function].branches |= !open.empty();
+    if (IsOrderedAccess(cursor.at)) functions_[function].beginsTurn = functions_[function].endsTurn = true;
     if (HasProperty(opcode, CALL) && !functions_[function].end.at) {   // behind the main program's end, nothing runs
       calls_.PushBack({label, functions_[function].calls});
       functions_[function].calls = calls_.size();

@@ -112,6 +112,12 @@ class ILFunctionState {
     return il::IsUavOpcode(token) && arenas_[il::ControlOf(token) % arenas_.size()];
   }
 
+  // "_rov": pixels that overlap take turns for it.
+  bool IsOrderedAccess(const uint32_t* at) const {
+    constexpr uint32_t kOrdered = il::FlagOf(il::Kw_rov, il::AccessForm::Uav);
+    return il::IsUavOpcode(*at) && !IsArena(*at) && *at & il::kHasExtended && at[1] & kOrdered;
+  }
+
   struct Section {
     const uint32_t *first, *behind;
   };

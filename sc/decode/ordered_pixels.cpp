@@ -8,6 +8,8 @@
 //                                 endloop
 //                                 tell the waves behind
 //
+// Accesses of memory can ask for that themselves ("_rov"): each is a begin and an end.
+//
 // A wave has one turn, so a program has one section, from the first begin to the last end. It stands in the main
 // program or, when a single call leads to all begins and ends, in the function called; otherwise a call that leads to
 // some of them counts as one. Without an end, the section ends with its function. Where it begins and ends in
@@ -44,8 +46,9 @@ void ILFunctionState::FindOrderedSection() {
       hasOrderedReturns |=
           opcode == IL_ret || opcode == IL_ret_dyn || opcode == IL_ret_logicalz || opcode == IL_ret_logicalnz;
       const Function* callee = CalleeOf(at);
-      const bool beginsHere = callee ? callee->beginsTurn : opcode == IL_ps_ordered_begin;
-      const bool endsHere = callee ? callee->endsTurn : opcode == IL_ps_ordered_end;
+      const bool isAccess = IsOrderedAccess(at);
+      const bool beginsHere = callee ? callee->beginsTurn : isAccess || opcode == IL_ps_ordered_begin;
+      const bool endsHere = callee ? callee->endsTurn : isAccess || opcode == IL_ps_ordered_end;
       if (!beginsHere && !endsHere) return;
       if (!first) first = at;
       last = at;

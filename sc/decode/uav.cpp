@@ -97,12 +97,11 @@ uint32_t ExpansionInfo::ReadUavControlFlags(const ILResource& uav) {
   if (token & kHasOffsets) flags |= IrUavWideAddress;
   if (token & kIsAligned && AccessOf(inst.opcode).opcode == IrUavLoad) flags |= IrUavAligned;
   enum : uint32_t {
-    WideResult = FlagOf(Kw_prt, AccessForm::Uav), Uncached = FlagOf(Kw_rov, AccessForm::Uav),
+    WideResult = FlagOf(Kw_prt, AccessForm::Uav),
     HalfData = FlagOf(Kw_d16, AccessForm::Uav), HalfAddress = FlagOf(Kw_a16, AccessForm::Uav),
     Constant = FlagOf(Kw_coherent, AccessForm::Uav),
   };
   if (extended & WideResult && AccessOf(inst.opcode).opcode == IrUavLoad) flags |= IrUavWideResult;
-  if (extended & Uncached) flags |= IrUavUncached;
   if (extended & HalfData) flags |= IrUavHalfData;
   if (extended & HalfAddress) flags |= IrUavHalfAddress;
   if (extended & Constant) flags |= IrUavConstant;
