@@ -153,7 +153,7 @@ bool ExpansionInfo::ExpandStageDeclaration() {
       const bool isPosition = compiler->stage() == SCStagePS && inst.dst[0].type == reg::vWinCoord;
       if (!IsStageInput(inst.dst[0]) && !isPosition)     // vFace, …: there anyway
         return CheckRegisterType(inst.dst[0].type), true;
-      if (inst.token >> 24 & 1) NeedHalves();
+      if (inst.token >> 24 & 1 && compiler->stage() == SCStagePS) NeedHalves();      // others get what the client has
       if (compiler->stage() == SCStageGS) return DeclareElement(), true;
       const uint32_t mode = inst.opcode == IL_dcl_input ? inst.token >> 21 & 7 : 0;
       StageInput input = InputOf(inst.dst[0].type, inst.dst[0].number);
