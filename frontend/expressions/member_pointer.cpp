@@ -115,7 +115,7 @@ void build_member_selection_by_pointer(const operator_use& use) {
     return convert_operand_to_error(use.left);
   }
   if (base && !base_path_is_accessible(own, base))
-    error_in_expr_at(msg_inaccessible_base_conversion, use.at, base->type);
+    diag_in_expr_at(sev_soft_error, msg_inaccessible_base_conversion, use.at, base->type);
   const bool is_function = is_function_type(pointer->member_type);
   const bool lasts = opt.microsoft_mode || in_cfront_mode();        // f().*p = 1
   const bool is_object = through_pointer || use.left.state == os_lvalue || lasts;

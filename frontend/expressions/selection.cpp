@@ -219,7 +219,7 @@ bool convert_to_declaring_class(operand& op, const symbol* named, const symbol* 
     if (base && needs_object(member)) {
       if (base->is_ambiguous) error_in_expr_at(msg_ambiguous_base_class, op.start_position, base->type);
       else if (!is_unrelated && !base_path_is_accessible(own, base))
-        error_in_expr_at(msg_inaccessible_base_conversion, op.start_position, base->type);
+        diag_in_expr_at(sev_soft_error, msg_inaccessible_base_conversion, op.start_position, base->type);
       convert_to_base(op, base, through_pointer);
     }
   }

@@ -161,9 +161,10 @@ static bool fold_string_literal_subscript(const il_expr_node* node, il_constant&
   return true;
 }
 
-// const int, and any number that lies in constant memory.
+// const int, and any number that lies in constant memory. GNU's C++ takes char a[(int)d] of a const double, too.
 static bool may_stand_in_constant(const il_type* type) {
   type_qualifier_set qualifiers = own_qualifiers(type);
+  if (opt.gnu_cplusplus_mode && in_constant_context() && is_real_floating_type(type) && (qualifiers & tq_const)) return true;
   return is_integral_type(type) ? (qualifiers & tq_const) || address_space_of(qualifiers) == as_constant
                                 : is_floating_type(type) && address_space_of(qualifiers) == as_constant;
 }
@@ -439,11 +440,11 @@ static void convert_to_base(operand& op, const user_conversion_info& found) {
   const il_base_class* base = found.base;
   if (is_ptr_to_member_type(op.type)) {
     if (!found.asks_no_leave && !base_path_is_accessible(base->derived_class, base))
-      error_on_operand(msg_inaccessible_base_class_conversion, op, base->type);
+      diag_in_expr_at(sev_soft_error, msg_inaccessible_base_class_conversion, op.start_position, base->type);
     return op.kind == ok_error ? void() : convert_ptr_to_member(op, base);
   }
   if (!found.asks_no_leave && !base_path_is_accessible(base->derived_class, base))
-    error_on_operand(msg_inaccessible_base_conversion, op, base->type);
+    diag_in_expr_at(sev_soft_error, msg_inaccessible_base_conversion, op.start_position, base->type);
   if (op.kind == ok_error) return;
   if (op.state != os_lvalue && !is_pointer_type(op.type)) materialize_class_rvalue(op);
   const bool is_constant = op.kind == ok_constant;

@@ -68,6 +68,10 @@ TEST(RareMessages, WhereNothingConverts) {
       {"1:70", "struct I; void f(I *p) { I i = *p; }"},
       {"2:2143", "struct B { explicit operator int() const; operator long() const; }; int *f(B b, int *p) { return new int[b] + (b + 1) + p[b]; }\n"
        "struct E { explicit operator int(); explicit operator bool(); }; void g(E e) { if (!e && e) switch (e) { } }", {"--c++11"}},
+      {"1:272w 2:1283w", "struct A { int x; }; struct B : private A { }; A *f(B *b) { return b; }\nint B::*m = &A::x;",
+       {"--diag_warning=272", "--diag_warning=1283"}},
+      {"1:28", "const double d = 1.5; char a[(int)d];", {"--no_g++"}},
+      {"", "const double d = 1.5; char a[(int)d];"},
       {"1:20", "struct A { int x; }; A f(int); int f(char); int g() { return f(undefined).x; }"},
       {"1:695", "struct A { A(); A(A &); }; void f(const A &); void g() { f(A()); }", {"--gnu_version=40200"}},
       {"1:695w", "struct A { A(); A(A &); }; A f() { return A(); }", {"--no_g++", "--strict_warnings"}},

@@ -723,7 +723,7 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:375", "struct A { int x; }; void f(volatile A &a, A &b) { a = b; }"},
       {"1:376", "struct A { A &operator=(const A &); A &operator=(A); }; struct B { A a; }; void f(B &a) { a = a; }"},
       {"1:42", "struct A { int x; }; void f(int i, const A &a, volatile A &b) { i ? a : b; }"},
-      {"1:272", "struct A { int x; }; class B : A { }; void f(int i, A &a, B &b) { i ? a : b; }"},
+      {"1:272 1:177w", "struct A { int x; }; class B : A { }; void f(int i, A &a, B &b) { i ? a : b; }"},
       {"1:247", "struct A { int x; }; struct B { }; void f(B b) { b.A::x; }"},
       {"1:247", "struct A { int f(); }; struct B : A { int f(int); using A::f; }; int f(A a) { return a.B::f(); }"},
       {"1:1025", "namespace N { int x; } struct B { }; void f(B b) { b.N::x; }"},
