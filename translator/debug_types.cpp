@@ -119,6 +119,7 @@ llvm::DIType* T2lDebugInfo::debugClassType(const il_type* type) {
   const unsigned tag = type->kind == tk_union                                ? dwarf::DW_TAG_union_type
                        : type->class_supplement->original_kind == tk_class ? dwarf::DW_TAG_class_type
                                                                              : dwarf::DW_TAG_structure_type;
+  if (type->is_incomplete) return builder.createForwardDecl(tag, sourceNameOf(*type), home, place.file, place.line);
   llvm::DICompositeType* result =
       builder.createReplaceableCompositeType(tag, sourceNameOf(*type), home, place.file, place.line, 0, bitsOf(type),
                                              alignmentBitsOf(type), llvm::DINode::FlagZero);

@@ -28,3 +28,7 @@ kernel void k(global int* p) {
   p[1] = __real__ z;
   { int inner = list.data[0][2] + list.data[1][0]; p[0] = v.x + inner + 4; }
 }
+int first(struct Pointed { int x; } *known, struct Unknown *unknown) { return known && unknown; }
+// RUN: %ir -g --march=gpu-64 %s | FileCheck %s --check-prefix=POINTERS
+// POINTERS-DAG: name: "Pointed", {{.*}} size: 32, align: 32, elements:
+// POINTERS-DAG: name: "Unknown", {{.*}} flags: DIFlagFwdDecl)
