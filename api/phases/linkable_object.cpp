@@ -39,7 +39,7 @@ void preferOthers(llvm::Function& function, llvm::StringRef name, llvm::Function
 // of a shared library before it goes.
 //
 //     void __record_needed_destruction(void **entry) {
-//       if (__cxa_atexit) __cxa_atexit(entry[1], 0, &__dso_handle);
+//       if (__cxa_atexit) __cxa_atexit(entry[2], 0, &__dso_handle);
 //       else ...
 //     }
 void recordAtExit(llvm::Function& record) {
@@ -51,7 +51,7 @@ void recordAtExit(llvm::Function& record) {
       return new llvm::GlobalVariable(module, byte, false, llvm::GlobalValue::ExternalWeakLinkage, nullptr,
                                       "__dso_handle");
     });
-    llvm::Value* end = builder.CreateLoad(pointer, builder.CreateConstGEP1_32(pointer, record.getArg(0), 1));
+    llvm::Value* end = builder.CreateLoad(pointer, builder.CreateConstGEP1_32(pointer, record.getArg(0), 2));
     return {end, llvm::Constant::getNullValue(pointer), self};
   });
   record.setLinkage(llvm::GlobalValue::InternalLinkage);

@@ -32,9 +32,12 @@ namespace {
 
 il_scope& file_scope() { return *il.header.primary_scope; }
 
-// An array of two pointers: the entry that was made before, and the function that destroys the object.
+// Other run-time libraries keep such lists, too. An entry has three pointers: to the one that was made before, to what
+// the destroying function is to get, and to this function. Ours know their object: they get null.
+enum { previous_entry, destroyed_object, destroying_function, entry_parts };
+
 il_type* list_entry_type() {
-  il_type* type = make_array_type(make_pointer_type(void_type()), 2);
+  il_type* type = make_array_type(make_pointer_type(void_type()), entry_parts);
   set_type_size(type);
   return type;
 }
@@ -106,7 +109,8 @@ static il_routine* recording_routine() {
   lowering.recording_routine = make_generated_routine(
       "__record_needed_destruction", sc_unspecified, [&](body_lowering& body, il_list<il_statement>& list) {
         il_variable *entry = body.add_parameter(entry_type), *last = last_static_object();
-        body.add_work(assignment(part_of_entry(make_variable_operand(entry), 0), make_variable_operand(last)), list);
+        body.add_work(
+            assignment(part_of_entry(make_variable_operand(entry), previous_entry), make_variable_operand(last)), list);
         body.add_work(assignment(variable_object(last), make_cast_operation(make_variable_operand(entry), last->type)),
                       list);
       }, type);
@@ -122,7 +126,7 @@ void body_lowering::note_static_object(il_variable* object, il_routine* destruct
       });
   il_variable* entry =
       make_generated_variable("__entry__" + std::to_string(fe::lowering.static_objects), list_entry_type(), sc_static);
-  add_work(assignment(part_of_entry(first_element(variable_object(entry)), 1),
+  add_work(assignment(part_of_entry(first_element(variable_object(entry)), destroying_function),
                       make_cast_operation(make_routine_operand_marked(end), make_pointer_type(void_type()))),
            out);
   add_work(call_of(recording_routine(), {first_element(variable_object(entry))}), out);
@@ -245,7 +249,7 @@ void make_static_init_routine() {
     main->statement->body = call;
   }
 
-  // void __destroy_static_objects(void) { while (last) { void **e = last;  last = e[0];  ((void (*)(void))e[1])(); } }
+  // void __destroy_static_objects(void) { while (last) { void **e = last;  last = e[0];  ((void (*)(void))e[2])(); } }
   if (!lowering.last_static_object) return;
   il_routine* end = make_generated_routine(
       "__destroy_static_objects", sc_unspecified, [&](body_lowering& body, il_list<il_statement>& list) {
@@ -255,10 +259,10 @@ void make_static_init_routine() {
         loop->expr = make_operation(eok_bool_cast, bool_type(), make_variable_operand(last));
         il_list<il_statement> step{};
         body.add_work(assignment(variable_object(entry), make_variable_operand(last)), step);
-        il_expr_node* next = part_of_entry(make_variable_operand(entry), 0);
+        il_expr_node* next = part_of_entry(make_variable_operand(entry), previous_entry);
         next->is_lvalue = false;
         body.add_work(assignment(variable_object(last), next), step);
-        il_expr_node* function = part_of_entry(make_variable_operand(entry), 1);
+        il_expr_node* function = part_of_entry(make_variable_operand(entry), destroying_function);
         function->is_lvalue = false;
         il_type* type = make_routine_type(void_type());
         type->routine_supplement->is_prototyped = true;
