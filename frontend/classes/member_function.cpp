@@ -296,6 +296,7 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   bool is_definition = body_follows(state);
   record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
   record_decl_positions(routine, state.positions);
+  if (is_definition) apply_lint_pragmas(s);
   process_curr_construct_pragmas(routine, iek_routine, nullptr);
   if (state.special_kind == sfk_conversion && !name.is_error && is_never_called(in.class_type, type->return_type))
     warning_at(msg_conversion_function_never_called, name.position, s);
@@ -542,6 +543,8 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
   record_decl_positions(routine, state.positions);
   state.is_definition = true;
   attach_decl_attributes(state);
+  apply_lint_pragmas(s);
+  process_curr_construct_pragmas(routine, iek_routine, nullptr);
   if (!has_object_copies(routine)) {
     scan_function_body(routine, name.position, params, outside_class);
   } else {

@@ -401,6 +401,27 @@ void apply_lint_pragmas(const symbol* routine) {
     type.fixed_arg_count = int16_t(varargs->argument);
 }
 
+pending_pragma* extract_declaration_pragmas() {
+  pending_pragma* list = std::exchange(construct_pragmas(), nullptr);
+  for (pending_pragma** link = &list; *link;) {
+    const pragma_row& row = row_of(**link);
+    if (row.binding != statement) {
+      link = &(*link)->next;
+      continue;
+    }
+    report_misplaced(row, **link);
+    *link = (*link)->next;
+  }
+  return list;
+}
+
+void apply_pragmas_to_instance(const pending_pragma* list, const symbol* routine) {
+  pending_pragma* outer = std::exchange(construct_pragmas(), copy_pragma_list(list));
+  apply_lint_pragmas(routine);
+  process_curr_construct_pragmas(routine->routine, iek_routine, nullptr);
+  construct_pragmas() = outer;
+}
+
 void process_stdc_pragmas() {
   for (pending_pragma *next, *pragma = take_token_pragmas(); pragma; pragma = next) {
     next = pragma->next;

@@ -40,6 +40,9 @@ void cannot_bind_to_curr_construct();                    // reports and drops th
 void discard_curr_construct_pragmas();
 pending_pragma* extract_specific_pragmas(pragma_kind kind); // from the current construct
 void apply_lint_pragmas(const symbol* routine);          // ARGSUSED and VARARGS, in front of its definition
+// Of a template: what binds to declarations, for each instance. Others are reported.
+pending_pragma* extract_declaration_pragmas();
+void apply_pragmas_to_instance(const pending_pragma* list, const symbol* routine);
 void process_stdc_pragmas();                             // where they are allowed: file scope, start of a block
 
 } // namespace fe

@@ -325,6 +325,7 @@ template <class A> void keep(A& a, template_text& text) {
   keep(a, text.tokens);
   keep(a, text.in_class);
   keep(a, text.pack_alignment);
+  keep(a, text.pragmas);
 }
 
 // Sets of records that others list, too, in the order of these.

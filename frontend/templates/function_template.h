@@ -10,7 +10,8 @@ namespace fe {
 // A declaration behind "template <...>", from its specifiers to its ";" or the end of its body. `outer_params` of a
 // member template: those of the class template around it.
 void function_template_declaration(template_params&& params, token_cache tokens,
-                                   const std::vector<template_params>& outer_params = {});
+                                   const std::vector<template_params>& outer_params = {},
+                                   pending_pragma* pragmas = nullptr);
 
 // The function that these arguments make; each parameter has one. Null: they make none.
 symbol* function_instance(symbol* function_template, template_args args);
@@ -49,6 +50,7 @@ struct function_declaration {
   decl_parse_state state{};
   locator name = null_locator;
   declarator_params params{};
+  const pending_pragma* pragmas = nullptr;
   bool is_definition = false;          // a body follows, or "= delete"
 };
 void scan_function_declaration(function_declaration& f, bool is_member);

@@ -91,6 +91,7 @@ struct template_text {
   token_cache tokens{};  // a class from its bases or "{" on, a function's whole declaration; empty: there is none
   il_type* in_class = nullptr;         // a function's: the class that it stands in
   uint8_t pack_alignment = 0;          // #pragma pack of the place where it stands
+  pending_pragma* pragmas = nullptr;   // those in front of a function
 };
 
 inline text_place place_of(const template_text& text) { return text.outer_params.empty() ? in_class : outside_class; }
