@@ -105,37 +105,36 @@ void pack(const pending_pragma& pragma, const pragma_target&, pragma_tokens& tok
   if (!punctuation(tok_lparen, msg_exp_lparen)) return;
   std::string action;
   if (lex.curr_token == tok_identifier) action = lex.curr_token_locator.header->name;
+  const int sev = lenient ? sev_warning : sev_error;
+  auto& stack = packing.stack;
   if (action == "push" || action == "pop" || action == "show") {
     const symbol_header* name = nullptr;
+    size_t found = stack.size();                         // the entry that pop removes, counted from 1
+    if (action == "pop" && stack.empty()) diag_here(sev, msg_empty_pack_stack);
+    if (action == "show")
+      warning_here(msg_pack_value_is, packing.alignment ? std::to_string(packing.alignment).c_str() : "not set");
     get_token();
     bool has_more = lex.curr_token != tok_rparen && lex.curr_token != tok_end_of_source;
-    if (action == "show") {
-      warning_here(msg_pack_value_is,
-                       packing.alignment ? std::to_string(packing.alignment).c_str() : "not set");
-      if (has_more && opt.microsoft_mode) warning_here(msg_pack_show_args_ignored);
+    if (has_more && action == "show") {
+      has_more = opt.microsoft_mode;                     // others read no arguments here
+      if (has_more) warning_here(msg_pack_show_args_ignored);
     }
     if (has_more) {
       if (!punctuation(tok_comma, msg_exp_comma)) return;
       if (lex.curr_token == tok_identifier) {
         name = lex.curr_token_locator.header;
+        while (found > 0 && stack[found - 1].name != name) --found;
+        if (action == "pop" && !found && !stack.empty()) diag_here(sev, msg_name_not_on_pack_stack, name->name);
         get_token();
         if (lex.curr_token != tok_rparen && !punctuation(tok_comma, msg_exp_comma)) return;
       }
     }
-    if (action == "push") packing.stack.push_back({name, packing.alignment});
-    if (action == "pop") {
-      auto& stack = packing.stack;
-      size_t found = stack.size();
-      while (name && found > 0 && stack[found - 1].name != name) --found;
-      int sev = lenient ? sev_warning : sev_error;
-      if (stack.empty()) diag_here(sev, msg_empty_pack_stack);
-      else if (!found) diag_at(sev, msg_name_not_on_pack_stack, lex.curr_token_position, name->name);
-      if (found || (lenient && !stack.empty())) {
-        if (found) stack.resize(found);
-        packing.alignment = stack.back().alignment;
-        stack.pop_back();
-        changed = true;
-      }
+    if (action == "push") stack.push_back({name, packing.alignment});
+    if (action == "pop" && (found || (lenient && !stack.empty()))) {
+      if (found) stack.resize(found);
+      packing.alignment = stack.back().alignment;
+      stack.pop_back();
+      changed = true;
     }
     changed |= action == "push";
   }

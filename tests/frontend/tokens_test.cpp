@@ -337,6 +337,7 @@ TEST_F(Tokens, Packing) {
     {"(2)|(push, a, 4)|(push, b, 8)|(pop, a)", true, 2, ""}, {"(2)|(push, a, 4)|(push, 8)|(pop, a, 16)", true, 16, ""},
     {"(2)|(push, 4)|(pop, c)", true, 2, "\"c\" not found"}, {"(2)|(push, 4)|(pop, c)", false, 4, "\"c\" not found"},
     {"(pop)", true, 0, "empty pack alignment stack"}, {"(show)", true, 0, "is not set"}, {"(4)|(show)", true, 4, "is 4"},
+    {"(4)|(show, 2)", true, 4, "expected a \")\""},
     {"4", true, 4, "expected a \"(\""}, {"4", false, 0, "expected a \"(\""}, {"(x)", true, 0, "expected an integer constant"}, {"(4) x", true, 4, "extra text"},
   };
   for (const auto& c : cases) {
