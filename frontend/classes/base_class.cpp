@@ -158,8 +158,18 @@ class base_scanner {
     return false;
   }
 
+  // class __declspec(dllexport) D : B<int> { };      who uses D needs what is made for it
+  void share_dll_interface(il_type& base) const {
+    constexpr uint32_t kFirstThatShares = 1300;
+    const il_class_type_supplement& own = *class_->class_supplement;
+    if (!opt.microsoft_mode || opt.microsoft_version < kFirstThatShares || !base.is_template_instance) return;
+    if (own.is_dllimport || own.is_dllexport)
+      set_class_dll_interface(base, own.is_dllimport, own.is_dllexport, lex.curr_token_position, true);
+  }
+
   void add_direct(il_type* written, const specifier& s) {
     il_type* type = skip_typerefs(written);
+    share_dll_interface(*type);
     trace_line("base_specifiers", 3, "%t1 is direct base class of %t2", type, class_);
     too_many_ |= type->class_supplement->has_too_many_bases;
     if (too_many_) return;
@@ -171,10 +181,12 @@ class base_scanner {
       known->type_as_written = written;
       known->base_number = number_;
       known->position = s.position;
+      known->range = {s.position, lex.curr_token_end_position};
       return add_derivation(known, nullptr, s.access);
     }
     il_base_class* base = make_record(type, s.position, s.is_virtual, is_dependent_ && !is_around_);
     base->type_as_written = written;
+    base->range = {s.position, lex.curr_token_end_position};
     base->is_direct = true;
     base->base_number = number_;
     base->is_ambiguous = same;

@@ -229,8 +229,7 @@ void take_dll_interface(il_variable& member, const il_type& of, const decl_parse
   take_interface(member, of, state, name);
 }
 
-static void set_class_dll_interface(il_type& class_type, bool imports, bool exports, const source_position& at,
-                                    bool is_base) {
+void set_class_dll_interface(il_type& class_type, bool imports, bool exports, const source_position& at, bool is_base) {
   il_class_type_supplement& own = *class_type.class_supplement;
   if (own.is_dllimport || own.is_dllexport) {
     const bool differs = own.is_dllimport != imports || own.is_dllexport != exports;
@@ -252,9 +251,6 @@ static void set_class_dll_interface(il_type& class_type, bool imports, bool expo
   for (il_variable* v = members ? members->variables.first : nullptr; v; v = v->next) take(*v);
   for (const il_base_class* b = own.base_classes; b; b = b->next)
     if (b->is_direct) set_class_dll_interface(*b->type, imports, exports, at, true);
-}
-void set_class_dll_interface(il_type& class_type, bool imports, bool exports, const source_position& at) {
-  set_class_dll_interface(class_type, imports, exports, at, false);
 }
 
 // --- Parameters ---

@@ -40,6 +40,15 @@ constexpr signature_row kSignatures[] = {
     {45, "AA;=PP;=EE;=VV", ""},
 };
 
+// Old dialects compare other things by size.
+const char* signature_of(const signature_row& row, bool is_binary) {
+  const bool compares_size = row.operator_kind == 16 || row.operator_kind == 17 || row.operator_kind == 32 ||
+                             row.operator_kind == 33;
+  if (compares_size && opt.cfront_2_1_mode) return "AA;=PP;=MM";
+  if (compares_size && opt.microsoft_bugs && opt.microsoft_version < 1310) return "AA;=EE";
+  return is_binary ? row.binary : row.unary;
+}
+
 bool type_in_builtin_category(il_type* type, char letter) {
   il_type* pointee = is_pointer_type(type) ? skip_typerefs(type)->pointed_type : nullptr;
   switch (letter) {
@@ -227,7 +236,9 @@ class candidate_maker {
     il_type* type = type_of_value(op);
     if (!type_in_builtin_category(type, letter)) return;
     match.param_type = type;
-    match.level = ml_exact;
+    match.level = opt.cfront_2_1_mode ? ml_std_conversion : ml_exact;
+    if (opt.cfront_2_1_mode || (in_cfront_mode() && is_enum_type(type))) return;
+    if (in_cfront_mode() && letter == 'D') letter = 'I';
     if (letter == 'B' && !is_bool_type(type)) match.level = ml_std_conversion;
     if (letter == 'D') {
       il_type* distance = integer_type(target.ptrdiff_t_int_kind);
@@ -236,7 +247,8 @@ class candidate_maker {
       // So that a class's own operator [] wins, whichever integers it takes.
       if (opt.special_subscript_cost && operator_kind_ == operator_kind_of_text("[]")) match.level = ml_std_conversion;
     }
-    if ((letter == 'A' || letter == 'I') && !f_identical_types(promoted_type_of_operand(op), type))
+    if ((letter == 'A' || letter == 'I') && !f_identical_types(promoted_type_of_operand(op), type) &&
+        !(opt.microsoft_bugs && !is_enum_type(type)))
       match.level = ml_promotion;
   }
 
@@ -303,7 +315,7 @@ void add_builtin_operator_candidates(uint8_t operator_kind, const operand& left,
                                      std::vector<candidate_function>& candidates) {
   for (const signature_row& row : kSignatures)
     if (row.operator_kind == operator_kind)
-      candidate_maker(operator_kind, left, right, candidates).try_alternatives(right ? row.binary : row.unary);
+      candidate_maker(operator_kind, left, right, candidates).try_alternatives(signature_of(row, right));
 }
 
 } // namespace fe

@@ -266,9 +266,23 @@ bool find_constructor_for_temporary(const operand& op, il_type* type, user_conve
 bool find_conversion_to_object(const operand& op, il_type* reference, conversion_occasion occasion,
                                user_conversion_info& found) {
   if (!is_class_type(op.type)) return false;
+  constexpr uint32_t kFirstThatAsksForValues = 1310;
+  const bool asks_for_values = opt.microsoft_version >= kFirstThatAsksForValues;
+  if (opt.microsoft_bugs && !asks_for_values && op.state != os_lvalue) return false;
   conversion_search search(op, occasion);
   search.try_conversion_functions(reference, true);
-  return search.result(found);
+  if (!search.result(found)) return false;
+  il_type* referenced = skip_typerefs(reference)->pointed_type;
+  if (!opt.microsoft_bugs || !asks_for_values || !(own_qualifiers(referenced) & tq_const)) return true;
+  // operator int &(); operator int();         for Microsoft's compilers a const int & may mean both
+  conversion_search values(op, occasion);
+  user_conversion_info value{};
+  values.try_conversion_functions(rvalue_type_of(referenced), false);
+  const bool is_known = values.result(value);
+  if (is_known ? value.function == found.function : !value.is_ambiguous) return true;
+  found = {};
+  found.is_ambiguous = true;
+  return false;
 }
 
 void call_user_conversion(operand& op, il_type* type, const user_conversion_info& found) {

@@ -187,6 +187,9 @@ TEST(ClassRules, Refused) {
       {"",
        "struct __attribute__((packed)) A { char c; int i : 9; }; char a[sizeof(A) == 3 ? 1 : -1];\n#pragma pack(4)\n"
        "struct __attribute__((packed)) B { char c; int i : 9; }; char b[sizeof(B) == 5 && __alignof__(B) == 1 ? 1 : -1];"},
+      {"3:1391w", "template<class T> struct A { }; template<class T> struct __declspec(dllimport) B { };\n"
+       "struct __declspec(dllexport) C : A<int> { }; struct __declspec(dllexport) D : A<int> { };\n"
+       "struct __declspec(dllexport) E : B<int> { };", "--microsoft"},
       {"1:1396 1:1397w", "struct A { A(); }; struct __declspec(dllexport) B { __declspec(dllexport) void f(); A a; };",
        "--microsoft"},
       {"1:1405 1:1391w",
