@@ -77,11 +77,14 @@ class operator_check {
       diag_at(opt.exceptions ? sev_remark : sev_warning, msg_useless_placement_delete, at_);
   }
 
-  // Kernels have memory of several kinds.
+  // Kernels have memory of several kinds, of which some can be given away.
   static bool points_to_void(const il_type* t) {
     if (!is_pointer_type(t)) return false;
     const il_type* pointee = skip_typerefs(t)->pointed_type;
-    return is_void_type(pointee) && !(type_qualifiers(pointee, false) & ~tq_address_space);
+    const type_qualifier_set qualifiers = type_qualifiers(pointee, false);
+    const address_space_code memory = address_space_of(qualifiers);
+    return is_void_type(pointee) && !(qualifiers & ~tq_address_space) &&
+           (memory == as_none || memory == as_global || memory == as_local);
   }
 
   void check_operator() {

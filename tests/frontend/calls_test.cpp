@@ -24,6 +24,23 @@ TEST(Calls, Formats) {
   for (const auto& c : cases) check({{(declarations + c.call + " }").c_str(), c.messages}});
 }
 
+// Each function that a template makes has them, too.
+TEST(Calls, Pragmas) {
+  const std::vector<const char*> cplusplus = {"--opencl=0", "--c++", "--remarks"};
+  check({
+      {"#pragma __printf_args\ntemplate<class T> void f(T, const char *, ...);\n#pragma __scanf_args\n"
+       "template<> void f(char, const char *, ...);\nvoid g(int *p) {\n f(1, \"%s\", 2);\n f('1', \"%d\", 2);\n f('1', \"%d\", p); }",
+       "6:184w 7:184w", cplusplus},
+      {"struct S {\n/*ARGSUSED*/\nint f(int x) { return 1; }\nint g(int x); };\n/*ARGSUSED*/\nint S::g(int x) { return 1; }\n"
+       "/*ARGSUSED*/\ntemplate<class T> int h(T x) { return 1; }\nint i = h(1);\nint j(int x) { return 1; }", "10:829r",
+       cplusplus},
+      {"struct S { void f(); };\n#pragma unroll\nvoid S::f() { }\n#pragma unroll\ntemplate<class T> void g();", "2:610w 4:610w",
+       cplusplus},
+      {"/*VARARGS1*/\nint f(a, b) int a, b; { return a; }\nvoid g(void) { f(1); f(1, \"\"); f(1, 2, 3);\n f();\n f(\"\"); }",
+       "4:168w 5:183w", {"--opencl=0"}},
+  });
+}
+
 TEST(Calls, NullPointers) {
   check({
       {"void f(int *p, int i) __attribute__((nonnull));\n"
@@ -72,6 +89,8 @@ TEST(Calls, OfBuiltinFunctionsThatDoNotFit) {
       {"int f(int x) { return later(x) + later(x); }\nint later(int x) { return x; }\nfloat g(void) { return newer(); }\n"
        "float newer(void) { return 1; }", "1:226w 3:226w 4:162", {"--opencl=0", "--diag_warning=226"}},
       {"char3 c;", "1:20", {"--opencl=1.0"}},
+      {"kernel void k(global float4 *p, uint4 m, float f) {\n p[0] = shuffle(f, m);\n p[0] = shuffle2(p[0], p[1], 1u);\n"
+       " p[0] = shuffle(p[0], m); }", "2:2291 3:2291"},
   });
 }
 

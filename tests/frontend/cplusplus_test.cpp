@@ -327,6 +327,7 @@ TEST(CPlusPlus, OperatorFunctions) {
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);
+  check({{"void operator delete(global void *);\nvoid operator delete(constant void *);", "2:357", {"--c++"}}});
 }
 
 // What isn't called needs no body, and no members of the classes that it would use.

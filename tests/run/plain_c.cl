@@ -1,9 +1,9 @@
 // What old programs in C are full of, on the host and as C text.
-// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -O$l" %s i32[24]:0; done | FileCheck %s
+// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -O$l" %s i32[25]:0; done | FileCheck %s
 // RUN: %fe --no_warnings --opencl=0 --march=%host --c-text -o %t.c %s
-// RUN: $(dirname %s)/../frontend/c_text/run_text.sh %host 'void test(int *); int main() { int o[24], i; test(o); printf("i32[]:"); \
-// RUN:   for (i = 0; i < 24; ++i) printf("%d,", o[i]); }' %t.c | FileCheck %s
-// CHECK-COUNT-2: i32[]:-6,1,6,4,20,31,1,19,9,3,6,31,200,2,24,7,0,7,8,3,4,12,5,46
+// RUN: $(dirname %s)/../frontend/c_text/run_text.sh %host 'void test(int *); int main() { int o[25], i; test(o); printf("i32[]:"); \
+// RUN:   for (i = 0; i < 25; ++i) printf("%d,", o[i]); }' %t.c | FileCheck %s
+// CHECK-COUNT-2: i32[]:-6,1,6,4,20,31,1,19,9,3,6,31,200,2,24,7,0,7,8,3,4,12,5,46,41
 
 // Where a condition has a "continue", the loop goes on with the condition.
 static int rounds(int n) {
@@ -95,6 +95,9 @@ static int read(a) any a; { return *a.i; }
 struct pair { int low, high; };
 __attribute__((const, noinline)) struct pair around(int n) { struct pair p = {n - 1, n + 1}; return p; }
 
+// A cast of its name changes what a call gives, not what the function reads.
+static int whole(double d, char c) { return d * 4 + c; }
+
 void test(int *o) {
   struct { char level : 7; int rest : 25; } packed = {122};
   o[0] = packed.level;
@@ -129,4 +132,5 @@ void test(int *o) {
   o[22] = read(&o[13]) + 3;
   struct pair p = around(5);
   o[23] = 10 * p.low + p.high;
+  o[24] = ((long (*)(int, int))whole)(10, 257);
 }
