@@ -278,8 +278,8 @@ void switch_to_scope_il_region(int32_t depth, int32_t& saved) { switch_and_save(
 
 void print_memory_management_table_use(uint32_t total_of_other_tables) {
   FILE* out = diag.debug_output_file;
-  auto row = [&](const char* title, uint32_t value) {
-    fprintf(out, "%25s %8s %8s %8" PRIu32 "\n", title, "", "", value);
+  auto row = [&](const char* title, uint32_t value, const char* remark = "") {
+    fprintf(out, "%25s %8s %8s %8" PRIu32 "%s\n", title, "", "", value, remark);
   };
   uint32_t available = 0, freed = 0;
   for (auto& region : regions.table)
@@ -288,9 +288,16 @@ void print_memory_management_table_use(uint32_t total_of_other_tables) {
     freed += block->end - block->start();
   uint32_t used = regions.general_bytes + regions.total_mem_used;
 
+  // Texts that grow are ordinary strings, and no file is mapped into memory.
+  fprintf(out, "\nMemory management table use:\n%25s %8s %8s %8s\n", "Table", "Number", "Each", "Total");
+  fprintf(out, "%25s %8d %8d %8d\n", "text buffers", 0, int(sizeof(std::string)), 0);
+  row("Total", 0);
   fprintf(out, "\nAllocated space in all categories:\n");
   row("Total of above", total_of_other_tables);
   row("Skipped for alignment", regions.num_alignment_bytes_allocated);
+  row("File mapped memory", 0);
+  row("Mapped from PCH", 0, " (included in previous line)");
+  row("Mapped IL file size", 0);
   row("Not listed", used - regions.num_alignment_bytes_allocated - total_of_other_tables);
   row("Total used", used);
   row("Avail in used mem blocks", available);

@@ -18,5 +18,10 @@ int f(int x) {
 // SPACE:      PCH events 1
 // SPACE:      Macro table use:
 // SPACE:      macro def {{ *[1-9][0-9]* +[0-9]+ +[0-9]+}}
+// SPACE:      Memory management table use:
+// SPACE-NEXT: Table   Number     Each    Total
+// SPACE-NEXT: text buffers
+// SPACE-NEXT: Total
 // SPACE:      Total of above
-// POSITIONS: S <class or struct>, decl_position: [[#@LINE-15]]/12
+// SPACE:      Mapped from PCH {{ *}}0 (included in previous line)
+// POSITIONS: S <class or struct>, decl_position: [[#@LINE-20]]/12

@@ -18,7 +18,6 @@ KEPT = {
     "is_never_primary": FLAGS, "is_pseudo_file": FLAGS, "is_system_header": FLAGS,
     "declaration": DISPLAY, "is_static_param": DISPLAY, "is_unreachable": DISPLAY,
     "constant_or_expr": "copies `constant` and `expr`, which share its place",
-    "fixed_arg_count": "what /*VARARGS*/ promises: calls aren't checked that closely",
 }
 
 root = pathlib.Path(__file__).resolve().parents[2]
