@@ -330,8 +330,12 @@ void scan_delete_operator(operand& op, uint32_t) {
   const address_space_code space = pointee_address_space(op.type);
   bool is_ambiguous;
   symbol* chosen = usual_deallocation_function(set, space == as_private ? as_none : space, is_ambiguous);
-  // In Microsoft's dialect a class's function that only a failing `new` calls hides nothing.
-  if (!chosen && !is_ambiguous && opt.microsoft_mode && !is_global) {
+  // In Microsoft's dialect a class's function that only a failing `new` calls hides nothing. Once none of several did.
+  constexpr uint32_t kFirstThatChooses = 1300;
+  const bool gives_way = chosen ? opt.microsoft_version < kFirstThatChooses && chosen->is_class_member &&
+                                      underlying_symbol(set)->kind == sk_overloaded_function
+                                : !is_ambiguous;
+  if (gives_way && opt.microsoft_mode && !is_global) {
     set = allocation_functions(kind, type, true);
     chosen = usual_deallocation_function(set, as_none, is_ambiguous);
   }

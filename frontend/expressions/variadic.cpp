@@ -121,6 +121,10 @@ void scan_va_arg_operator(operand& op, uint32_t) {
   if (is_promoted && !scan.failed) warning_in_expr_at(msg_va_arg_type_would_be_promoted, type_position, type, fetched);
   scan.finish(eok_va_arg, fetched, list);
   if (is_promoted) convert_operand_to_type(op, type);
+  if (opt.microsoft_mode && op.kind == ok_expression) {        // and is an object
+    op.expr->is_lvalue = true;
+    op.state = os_lvalue;
+  }
 }
 
 void scan_va_end_operator(operand& op, uint32_t) {
