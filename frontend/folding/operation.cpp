@@ -31,7 +31,7 @@ void dispose_folding_diagnostic(fold_status& status, il_constant* result, foldin
     f.not_folded = false;
   } else {
     if (is_error) f.not_folded = true;                   // the program may find it out when it runs
-    if (!f.deferred_message) diag_at(is_error ? int(sev_warning) : status.severity, status.message, f.position);
+    if (!f.deferred_message) warning_at(status.message, f.position);
   }
 }
 
@@ -51,7 +51,8 @@ void trace_fold(expr_operator_kind op, const il_constant* left, const il_constan
   show(result);
   if (status.message) {
     out.text += " with ";
-    out.text += status.message == msg_integer_overflow   ? "integer overflow"
+    out.text += !right                                   ? "error"
+                : status.message == msg_integer_overflow ? "integer overflow"
                 : status.message == msg_division_by_zero ? "divide by zero"
                 : status.message == msg_modulo_by_zero   ? "mod by zero"
                                                          : "error";
@@ -292,6 +293,19 @@ void fold_complex_compare(expr_operator_kind op, const il_constant* left, const 
   set_truth_value(result, differ == (op != eok_eq));
 }
 
+// &S::a == &S::b
+void fold_ptr_to_member_compare(expr_operator_kind op, const il_constant* left, const il_constant* right,
+                                il_constant* result, folding& f) {
+  if (left->kind != ck_ptr_to_member || right->kind != ck_ptr_to_member || (op != eok_eq && op != eok_ne)) {
+    f.not_folded = true;
+    return;
+  }
+  const bool is_same = left->ptm_base_path == right->ptm_base_path && left->ptm_is_routine == right->ptm_is_routine &&
+                       (left->ptm_is_routine ? left->ptm_routine == right->ptm_routine
+                                             : left->ptm_field == right->ptm_field);
+  set_truth_value(result, is_same == (op == eok_eq));
+}
+
 // --- Logical operators: what the left operand decides isn't asked of the right one ---
 
 void fold_logical(expr_operator_kind op, const il_constant* left, const il_constant* right, il_constant* result,
@@ -362,6 +376,7 @@ void fold_binary(expr_operator_kind op, const il_constant* left, const il_consta
       if (is_float) return fold_float_compare(op, left, right, result, status);
       if (kind == tk_complex) return fold_complex_compare(op, left, right, result);
       if (kind == tk_pointer) return fold_pointer_compare(left, op, right, result, f);
+      if (kind == tk_ptr_to_member) return fold_ptr_to_member_compare(op, left, right, result, f);
       break;
     case eok_gnu_min: case eok_gnu_max: {
       bool unordered = false;

@@ -371,6 +371,21 @@ const il_constant* variable_constant_value(const il_variable* variable) {
 
 // --- Constant indexes ---
 
+// The array of such elements that begins so many bytes into an object. Null: there is none, or perhaps another member.
+static const il_type* array_at(const il_type* object, uint64_t offset, il_type* element) {
+  for (object = skip_typerefs(object); object->kind == tk_array && object->element_type;) {
+    if (!offset && f_identical_types(object->element_type, element, idf_ignore_qualifiers)) return object;
+    object = skip_typerefs(object->element_type);
+    if (!object->size) return nullptr;
+    offset %= object->size;
+  }
+  if (object->kind != tk_struct && object->kind != tk_class) return nullptr;
+  for (const il_field* f = object->first_field; f; f = f->next)
+    if (!f->is_bit_field && f->offset <= offset && offset - f->offset < skip_typerefs(f->type)->size)
+      return array_at(f->type, offset - f->offset, element);
+  return nullptr;
+}
+
 // int a[4]: a + 4 points behind the array, which is allowed; a[4] may not be read; a + 5 is wrong in any case.
 bool index_within_array_bound(const il_expr_node* node, bool& at_bound, message_id& m) {
   at_bound = false;
@@ -393,8 +408,9 @@ bool index_within_array_bound(const il_expr_node* node, bool& at_bound, message_
     array = skip_typerefs(pointer->operands->type);
     if (!index_within_array_bound(pointer->operands, inner_at_bound, m)) return true; // reported there
   } else if (pointer->kind == enk_constant && pointer->constant->kind == ck_address &&
-             pointer->constant->address_base_kind == abk_variable && !pointer->constant->address_offset) {
-    array = skip_typerefs(pointer->constant->address_variable->type);
+             pointer->constant->address_base_kind == abk_variable && pointer->constant->address_offset >= 0) {
+    array = array_at(pointer->constant->address_variable->type, uint64_t(pointer->constant->address_offset),
+                     skip_typerefs(pointer->type)->pointed_type);
   }
   if (!array || array->kind != tk_array || array->is_incomplete) return true;
   const il_type* pointee = skip_typerefs(pointer->type)->pointed_type;
