@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/message_text.h"
 #include "frontend/il/display.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
@@ -201,8 +202,19 @@ void db_decl_positions(const symbol* s) {
       fprintf(out, "    %-19s%4u/%-3u -- %4u/%-3u\n", what, range.start.seq, range.start.column, range.end.seq,
               range.end.column);
   };
-  show("specifiers range:", ranges->specifiers);
-  show("declarator range:", ranges->declarator);
+  const bool is_tag = is_tag_kind(s->kind);
+  show("specifiers range:", is_tag ? ranges->declaration : ranges->specifiers);
+  if (!is_tag && s->kind != sk_constant) show("declarator range:", ranges->declarator);
+  source_position name_end = entity->decl_position;
+  name_end.column = uint16_t(name_end.column + strlen(s->header->name) - 1);
+  if (s->header != symbols.unnamed_tag_header) show("identifier range:", {entity->decl_position, name_end});
+  const bool has_bases = is_cplusplus() && s->kind == sk_class_or_struct;
+  for (const il_base_class* b = has_bases ? s->type->class_supplement->base_classes : nullptr; b; b = b->next) {
+    if (!b->is_direct) continue;
+    const std::string name = type_to_diagnostic_string(b->type_as_written);
+    fprintf(out, "    \"%s\", decl_position: %u/%u\n", name.c_str(), b->position.seq, b->position.column);
+    show("  specifier range:", b->range);
+  }
 }
 
 uint32_t print_symbol_table_statistics() {

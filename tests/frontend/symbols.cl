@@ -25,3 +25,13 @@ int f(int x) {
 // SPACE:      Total of above
 // SPACE:      Mapped from PCH {{ *}}0 (included in previous line)
 // POSITIONS: S <class or struct>, decl_position: [[#@LINE-20]]/12
+// RUN: cd $(dirname %s); %fe --opencl=0 --c++ -DPLACES --db_ocl=-dump_decl_pos_info symbols.cl 2>&1 | \
+// RUN:   FileCheck --check-prefix=PLACES %s
+#ifdef PLACES
+struct B {}; struct D : public B {}; enum E { e = 1 + 2 };
+// PLACES:      D <class or struct>, decl_position: [[#L:@LINE-1]]/21
+// PLACES-NEXT: specifiers range: [[#L]]/14  -- [[#L]]/35
+// PLACES-NEXT: identifier range: [[#L]]/21  -- [[#L]]/21
+// PLACES-NEXT: "B", decl_position: [[#L]]/25
+// PLACES-NEXT: specifier range: [[#L]]/25  -- [[#L]]/32
+#endif
