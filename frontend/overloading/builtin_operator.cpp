@@ -40,12 +40,14 @@ constexpr signature_row kSignatures[] = {
     {45, "AA;=PP;=EE;=VV", ""},
 };
 
+bool compares_size(uint8_t operator_kind) {              // <, >, <=, >=
+  return operator_kind == 16 || operator_kind == 17 || operator_kind == 32 || operator_kind == 33;
+}
+
 // Old dialects compare other things by size.
 const char* signature_of(const signature_row& row, bool is_binary) {
-  const bool compares_size = row.operator_kind == 16 || row.operator_kind == 17 || row.operator_kind == 32 ||
-                             row.operator_kind == 33;
-  if (compares_size && opt.cfront_2_1_mode) return "AA;=PP;=MM";
-  if (compares_size && opt.microsoft_bugs && opt.microsoft_version < 1310) return "AA;=EE";
+  if (compares_size(row.operator_kind) && opt.cfront_2_1_mode) return "AA;=PP;=MM";
+  if (compares_size(row.operator_kind) && opt.microsoft_bugs && opt.microsoft_version < 1310) return "AA;=EE";
   return is_binary ? row.binary : row.unary;
 }
 
@@ -226,10 +228,18 @@ class candidate_maker {
       else if (common) determine_arg_match_level(*operands_[i], common, match);
       else if (is_class_type(operands_[i]->type)) match_object(i, letters[i], match);
       else match_value(*operands_[i], letters[i], match);
+      if (common && in_cfront_mode() && is_integral_type(operands_[i]->type) && !is_integral_type(common))
+        match.level = rank_old_null(match.level);
       if (match.level == ml_none) return;
     }
     trace_overload("add_builtin_operator_to_candidate_functions_list: added");
     candidates_.push_back(std::move(candidate));
+  }
+
+  // "p == 0": of old, 0 was a pointer, but "p < 0" asked for none.
+  match_level rank_old_null(match_level level) const {
+    if (level == ml_none || (opt.cfront_3_0_mode && compares_size(operator_kind_))) return ml_none;
+    return opt.cfront_2_1_mode ? ml_std_conversion : ml_exact;
   }
 
   void match_value(const operand& op, char letter, arg_match& match) const {
