@@ -1,7 +1,7 @@
 // How far back LLVM looks for the store that a load reads: by default over 100 instructions in each block that leads
 // there, for every load anew. In a function of thousands of blocks that takes nearly all of a compile, and finds little
-// that 30 wouldn't. With a thousand loads, too, even 30 lead each of them through all blocks; so the way ends in one of
-// average length. LLVM's own option for it belongs to the whole process.
+// that 30 wouldn't. With a thousand loads, too, even 30 lead each of them through all blocks. Less than 10 would miss
+// stores that matter. LLVM's own option for it belongs to the whole process.
 #include <llvm/Analysis/AliasAnalysis.h>
 #include <llvm/Analysis/AssumptionCache.h>
 #include <llvm/Analysis/MemoryDependenceAnalysis.h>
@@ -27,8 +27,7 @@ class ShortMemoryDependence : public MemoryDependenceWrapperPass {
     if (function.size() <= kManyBlocks) return changed;
     const auto isLoad = [](const Instruction& instruction) { return isa<LoadInst>(instruction); };
     const auto loads = size_t(count_if(instructions(function), isLoad));
-    const auto length = unsigned(function.getInstructionCount() / function.size());
-    const unsigned furthest = loads * function.size() > kManySteps ? std::min(length, 30u) : 30;
+    const unsigned furthest = loads * function.size() > kManySteps ? 10 : 30;
     MemoryDependenceResults& results = getMemDep();
     results.~MemoryDependenceResults();
     new (&results) MemoryDependenceResults(
