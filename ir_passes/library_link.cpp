@@ -251,6 +251,6 @@ bool linkWithLibraries(Module& program, std::vector<std::unique_ptr<Module>> mod
   if (!state.resolve(error) || !state.checkDeclarations(error) || !state.link(error)) return false;
   if (options && program.getFunction("__option_mask"))
     defineConstantFunction("__option_mask", optionMask(*options), program);
-  resolveMissingWeakSymbols(program);
+  if (hasKernels(program)) resolveMissingWeakSymbols(program);  // others become objects for a linker, which looks further
   return true;
 }

@@ -2,6 +2,7 @@
 #include "translator/translator.h"
 
 #include <llvm/ADT/StringSwitch.h>
+#include <llvm/Transforms/Utils/ModuleUtils.h>
 
 #include "frontend/base/settings.h"
 #include "frontend/il/entity_query.h"
@@ -29,10 +30,15 @@ void T2lTranslator::translateScope(il_scope* scope) {
   currentScope = nullptr;
   if (!opt.emit_spir) writeGlobalAnnotations(*this);
   addWavesPerSimdHints(*this);
+  if (!kept.empty()) llvm::appendToUsed(module, kept);
   debugInfo.finish();
 }
 
 // --- Global variables
+
+static bool isKept(bool isUsed, const llvm::GlobalValue* own) {
+  return isUsed && !opt.opencl_level && own->hasLocalLinkage();
+}
 
 static bool isDefined(const il_variable* variable) {
   return variable->storage_class != sc_extern || variable->init_kind != initk_none;
@@ -70,7 +76,7 @@ static bool has_mutable_part(il_type* type) {
 void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
   const bool hasInitializer = variable->init_kind != initk_none;
   if (!force) {  // what nobody uses isn't needed
-    if (variable->storage_class == sc_static) return;
+    if (variable->storage_class == sc_static && (!variable->is_used || opt.opencl_level)) return;
     if (!hasInitializer && !variable->alias_target) return;
   }
   if (variable->alias_target) {
@@ -122,7 +128,7 @@ void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
   } else if (variable->storage_class != sc_extern) {
     global->setInitializer(llvm::Constant::getNullValue(type));
   }
-  if (!hasInitializer && variable->storage_class == sc_unspecified)
+  if (!hasInitializer && variable->storage_class == sc_unspecified && !variable->is_weak)
     global->setLinkage(llvm::GlobalValue::CommonLinkage);
   if (sameName) {
     for (auto& known : globals)
@@ -132,6 +138,7 @@ void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
     global->takeName(sameName);
     sameName->eraseFromParent();
   }
+  if (isKept(variable->is_used, global)) kept.push_back(global);
   debugInfo.declareGlobal(variable, global);
 }
 
@@ -153,6 +160,15 @@ static llvm::Constant* secondName(T2lTranslator& t, const Entity* entity, llvm::
 
 llvm::Constant* T2lTranslator::globalForVariable(il_variable* variable) {
   if (llvm::Constant* known = globals.lookup(variable)) return known;
+  if (!variable->alias_target && variable->is_weakref && variable->alias_target_name) {  // if another program has it
+    llvm::GlobalValue* other = module.getNamedValue(variable->alias_target_name);
+    llvm::Type* type = typeConverter.getLLVMType(variable->type);
+    const unsigned space = variableAddressSpace(variable->type);
+    if (!other)
+      other = new llvm::GlobalVariable(module, type, false, llvm::GlobalValue::ExternalWeakLinkage, nullptr,
+                                       variable->alias_target_name, nullptr, llvm::GlobalValue::NotThreadLocal, space);
+    return globals[variable] = llvm::ConstantExpr::getPointerBitCastOrAddrSpaceCast(other, llvm::PointerType::get(type, space));
+  }
   if (!variable->alias_target) {
     translateGlobalVariable(variable, true);
     return globals.lookup(variable);
@@ -205,6 +221,7 @@ void T2lTranslator::translateRoutine(il_routine* routine) {
   if (!function) function = declareFunction(routine, isKernelRoutine(routine, kernelName));
   if (!function->empty()) refuse(msg_function_redefinition, routine->symbol);
   T2lFunctionTranslator(*this, routine, function).translateRoutineBody();
+  if (isKept(routine->is_used, function)) kept.push_back(function);
   functionRoutines[function] = routine;
   free_memory_region(routine->body_region);  // no longer needed, and room for the functions that follow
 }

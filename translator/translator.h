@@ -126,6 +126,7 @@ struct T2lTranslator {
   llvm::AttributeList makeAttributeList(const fe::il_type* routineType, bool isKernel);
 
   llvm::DenseMap<const fe::il_routine*, std::string> spirNames;
+  std::vector<llvm::GlobalValue*> kept;  // plain C's own things that nobody names: asm texts and linker scripts may
   llvm::DenseMap<const fe::il_type*, llvm::AttributeList> attributeLists[2];  // of kernels: 1
   llvm::DenseMap<const fe::il_variable*, llvm::Constant*> globals;
   llvm::DenseMap<const fe::il_constant*, llvm::Constant*> constantObjects;

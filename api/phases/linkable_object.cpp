@@ -108,6 +108,8 @@ void prepareForLinker(llvm::Module& module) {
   // What a shared library shares with the program may lie there, and 64-bit code looks it up. 32-bit code doesn't: the
   // linker writes all addresses into it, also those of functions, whose calls would else want a table's address in %ebx.
   const bool looksUp = llvm::Triple(module.getTargetTriple()).isArch64Bit();
+  for (llvm::Function& function : module)
+    if (function.hasExternalWeakLinkage()) function.addFnAttr(llvm::Attribute::NonLazyBind);  // see preferOthers
   for (llvm::GlobalValue& value : module.global_values())
     value.setDSOLocal(!looksUp || value.isImplicitDSOLocal());
 }
