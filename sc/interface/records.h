@@ -149,6 +149,7 @@ enum SCStageFlag : uint32_t {
   SCStageFlagPrimitiveId = 1u << 2,       // pixel programs get the primitive's number
   SCStageFlagOffChipLds = 1u << 3,
   SCStageFlagStreamOut = 1u << 5,
+  SCStageFlagShortImages = 1u << 8,       // descriptors of images with one layer have four dwords
   SCStageFlagGsOnChip = 1u << 9,
   SCStageFlagParamSlots = 1u << 10,       // parameters go through memory
   SCStageFlagHalvesFromCorner = 1u << 11, // halves are interpolated from the first corner's value, which is loaded first

@@ -68,6 +68,13 @@ class IRTranslator::AddressVector {
 
 // ---- Descriptors
 
+// The last family reads all eight.
+uint32_t IRTranslator::DescriptorDwords(uint32_t dimension) const {
+  const bool isFlat = dimension == Dim1D || dimension == Dim2D,
+             mayBeShort = compiler->description()->stageFlags & SCStageFlagShortImages && compiler->family != chip::Hestel;
+  return isFlat && mayBeShort ? 4 : 8;
+}
+
 // Source i is a row of a table, which ConstantLoad has loaded, or a register with the row's number, or the descriptor.
 void IRTranslator::SetDescriptor(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, SCElementKind kind,
                                  uint32_t dwords) {
@@ -113,7 +120,8 @@ bool IRTranslator::DescriptorLoad(IRInst* inst) {
   if (table != kResourceTable && table != kSamplerTable) return false;
   if (!inst->GetSrcLiteral(2, 0, &id)) compiler->FatalError(SCFatalProgram);
   SCInst* descriptor =
-      table == kSamplerTable ? interface->Load(SCElementKind::Sampler, id, 4, block) : LoadResource(id, 8);
+      table == kSamplerTable ? interface->Load(SCElementKind::Sampler, id, 4, block)
+                              : LoadResource(id, ResourceDwords(id));
   for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, descriptor->GetDst(), 4 * c);
   return true;
 }
@@ -230,7 +238,8 @@ void IRTranslator::ImageRead(IRInst* inst) {
   if (isLoad) address.Add(1, kW);              // the level, or the sample
   made->SetSrc(0, address.Finish());
   made->SetSrcImm(1, 0);
-  SetDescriptor(made, made->GetResourceSrcIndex(), inst, resource, SCElementKind::Resource, 8);
+  SetDescriptor(made, made->GetResourceSrcIndex(), inst, resource, SCElementKind::Resource,
+                DescriptorDwords(dimension));
   if (sampler) SetDescriptor(made, made->GetSamplerSrcIndex(), inst, sampler, SCElementKind::Sampler, 4);
 
   image->signedTexels = inst->imageFormat() == FormatSint;
@@ -284,7 +293,8 @@ void IRTranslator::ImageSize(IRInst* inst) {
     const bool ofUav = inst->imageOptions() & ImageOfUav;
     if (ofUav) MarkAllUavs(false);
     else MarkReads(inst, Load);
-    SetDescriptor(made, made->GetResourceSrcIndex(), inst, 2, ofUav ? SCElementKind::Uav : SCElementKind::Resource, 8);
+    SetDescriptor(made, made->GetResourceSrcIndex(), inst, 2, ofUav ? SCElementKind::Uav : SCElementKind::Resource,
+                  ofUav ? 8 : DescriptorDwords(inst->imageDimension()));
   } else {
     const uint32_t uav = inst->image();
     made->SetSrc(made->GetResourceSrcIndex(), interface->Load(SCElementKind::Uav, uav, 8, block)->GetDst());

@@ -150,7 +150,7 @@ void IRTranslator::FindNeeds() {
       } else if (buffer == kSamplerTable) {
         interface->Need(SCElementKind::Sampler, row, 4);
       } else {
-        NeedResource(row, 8);
+        NeedResource(row, ResourceDwords(row));
       }
     }
     if (inst->IsUavOp() && inst->memFlags() & IrUavIndexed) interface->NeedTable(SCElementKind::Uav);

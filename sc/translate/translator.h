@@ -164,6 +164,10 @@ class IRTranslator {
   static bool IsCounter(const IRInst* inst);       // in the memory of all groups …
   static bool IsLocalCounter(const IRInst* inst);  // … or of this one
   Element ResourceOf(uint32_t id) const;
+  uint32_t DescriptorDwords(uint32_t dimension) const;
+  uint32_t ResourceDwords(uint32_t id) const {
+    return DescriptorDwords(id < ir->images.size() ? ir->images[id].dimension : 0);
+  }
   void NeedResource(uint32_t id, uint32_t dwords) { interface->Need(ResourceOf(id).kind, ResourceOf(id).id, dwords); }
   SCInst* LoadResource(uint32_t id, uint32_t dwords) {
     return interface->Load(ResourceOf(id).kind, ResourceOf(id).id, dwords, block);

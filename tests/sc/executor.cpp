@@ -1556,7 +1556,7 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
              hasLevel = code == hw::image_load_mip || code == hw::image_sample_l, asks = code == hw::image_get_resinfo;
   if (!samples && !loads && !asks && code != hw::image_store) Fail("isn't executed");
   const bool twoInWord = Field(inst, fld::MIMG_a16);   // coordinates
-  if ((twoInWord && samples) || Field(inst, fld::MIMG_r128)) Fail("isn't executed");
+  if (twoInWord && samples) Fail("isn't executed");
   const bool hasStatus = Field(inst, fld::MIMG_tfe) || Field(inst, fld::MIMG_lwe);
   const uint32_t window = target_->GetScalarVmemHazardWindow() / 4;
   const auto descriptor = [&](uint32_t quad, uint32_t dwords) {
@@ -1564,7 +1564,10 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
     for (uint32_t i = 0; i < dwords; ++i) Require(w, kScalar + 4 * quad + i, window, "the descriptor is read");
     return w.scalar + 4 * quad;
   };
-  const ImageModel image(descriptor(Field(inst, fld::MIMG_srsrc), 8));
+  const bool isShort = Field(inst, fld::MIMG_r128);
+  uint32_t words[8] = {0, 0, 0, 0, 1, 2, 0, 0};        // what a short one leaves out: a flat image of dwords
+  std::copy_n(descriptor(Field(inst, fld::MIMG_srsrc), isShort ? 4 : 8), isShort ? 4 : 8, words);
+  const ImageModel image(words);
   if (code == hw::image_sample) CheckQuads(w);         // it finds the level by how far the neighbours are apart
   const uint32_t sampler = samples ? *descriptor(Field(inst, fld::MIMG_ssamp), 4) : 0;
   const bool inTexels = Field(inst, fld::MIMG_unorm);

@@ -479,6 +479,40 @@ end
     }
 }
 
+// A client's flat images may have descriptors of four dwords.
+TEST(UserData, ShortDescriptorsOfImages) {
+  const IlTranslation il(R"(il_cs_2_0
+dcl_num_thread_per_group 1
+dcl_raw_uav_id(0)
+dcl_resource_id(3)_type(2d)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)
+dcl_literal l0, 1, 1, 0, 0
+load_resource(3) r0, l0.xyzz
+uav_raw_store_id(0) mem0, l0.z, r0
+endmain
+end
+)");
+  ASSERT_TRUE(il.good) << il.messages;
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t flag : {0u, uint32_t(SCStageFlagShortImages)}) {
+      sctest::IlCompile compile;
+      compile.description[0].stageFlags = flag;
+      ASSERT_EQ(0u, compile.Run(family, il.words, 2)) << compile.step << compile.client.printed;
+      sctest::Executor run(family, compile.client.code);
+      run.memory.Map(0x1000, 64);
+      run.memory.Map(0x2000, 64);
+      run.memory.Word(0x2000 + 16 * 3) = 7;
+      const uint32_t image[] = {0x2000, 0, 2, 2, 1, 2, 0, 0}, buffer[] = {0x1000, 0, 64, 0x24FAC};
+      for (const UserDataElement& element : compile.elements) {
+        const bool isImage = !element.dataClass;
+        EXPECT_EQ(isImage && (!flag || family == 7) ? 8u : 4u, element.count()) << family;
+        std::copy_n(isImage ? image : buffer, element.count(), run.waves[0].scalar + element.start);
+      }
+      run.waves[0].scalar[126] = 1, run.waves[0].scalar[127] = 0;
+      ASSERT_EQ("", run.Run()) << family;
+      EXPECT_EQ(7u, run.memory.Word(0x1000)) << family;
+    }
+}
+
 TEST(UserData, WhatALayoutLacksIsAnError) {
   const IlTranslation il(kReadsConstants);
   sctest::TableClient client(14);
