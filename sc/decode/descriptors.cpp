@@ -242,9 +242,10 @@ void ExpansionInfo::ExpandSamplePosition() {
   if (!AsksNoSamples(id)) {
     const HwLimits::BufferPlace table = compiler->limits->GetSamplePositionTable();
     const Choice choice = byRegister ? TakeChoice(1, id) : Choice();
-    const IRSource index = ofTarget                       ? IRSource::Int(table.offset)
-                           : byRegister && !choice.halves ? IRSource(choice.reg[0], kSwizzleX)
-                                                          : IRSource::Int(id);
+    const bool hasNumber = byRegister && !choice.halves && !choice.isAddress;
+    const IRSource index = ofTarget    ? IRSource::Int(table.offset)
+                           : hasNumber ? IRSource(choice.reg[0], kSwizzleX)
+                                       : IRSource::Int(id);
     if (!ofTarget && compiler->limits->UsesFixedInternalBuffers()) {
       // There is no such table. The descriptor has a number, and positions for each number have as much room.
       const bool isHestel = compiler->family == chip::Hestel;

@@ -182,7 +182,7 @@ bool ExpansionInfo::ExpandStageDeclaration() {
     }
     case IL_dcl_output: {
       const ILOperand& operand = inst.dst[0];
-      if (!IsStageOutput(operand)) compiler->FatalError(SCFatalProgram);
+      if (!IsStageOutput(operand)) return CheckRegisterType(operand.type), true;
       StageOutput& output = DeclaredOutput(operand, Usage(inst.token >> 16 & 31), operand.writtenBits());
       output.isHalf = inst.token >> 21 & 1;
       if (output.isHalf && compiler->stage() != SCStagePS) NeedHalves();
