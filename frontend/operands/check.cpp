@@ -331,19 +331,28 @@ message_id returned_pointer_message(const il_expr_node* pointer) {
   while (node->kind == enk_operation) {
     const bool is_part = node->op == eok_dot_field || node->op == eok_subscript || node->op == eok_indirect;
     if (is_part && !node->is_lvalue && !is_array_type(node->type)) return {};     // a pointer that is kept there
+    const il_expr_node* next = node->operands;
     switch (node->op) {
       case eok_cast:
-        if (!is_pointer_type(node->type) || !is_pointer_type(node->operands->type)) return {};
+        if (!is_pointer_type(node->type) || !is_pointer_type(next->type)) return {};
         break;
-      case eok_address_of: case eok_array_to_pointer: case eok_parens: case eok_dot_field: break;
-      case eok_padd: case eok_psubtract: case eok_subscript: case eok_indirect: {
-        const il_expr_node* base = skip_parens(node->operands);
+      case eok_address_of: case eok_array_to_pointer: case eok_parens: case eok_dot_field: case eok_indirect:
+      case eok_base_class_cast: break;
+      case eok_padd: case eok_psubtract: case eok_subscript: {
+        const il_expr_node* base = skip_parens(next);
         if (base->kind != enk_operation || base->op != eok_array_to_pointer) return {};
         break;
       }
-      default: return {};
+      case eok_question:
+        if (!node->is_lvalue) return {};
+        if (message_id m = returned_pointer_message(next->next)) return m;
+        next = next->next->next;
+        break;
+      default:                                           // (a, x), ++x and x = 1 are the object x in C++
+        next = named_object(node);
+        if (!node->is_lvalue || next == node) return {};
     }
-    node = node->operands;
+    node = next;
   }
   if (!node->is_lvalue) return {};
   if (node->kind == enk_temp_init) return msg_returning_pointer_to_temporary;

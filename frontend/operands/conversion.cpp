@@ -509,7 +509,8 @@ static void bind_reference(operand& op, il_type* type, const user_conversion_inf
 static void report_unbound_reference(operand& op, il_type* type) {
   il_type* referenced = skip_typerefs(type)->pointed_type;
   const bool is_const_volatile = !(~own_qualifiers(referenced) & (tq_const | tq_volatile));
-  if (op.state == os_rvalue)
+  const bool is_value = op.state == os_rvalue || (op.is_xvalue && !(own_qualifiers(op.type) & ~own_qualifiers(referenced)));
+  if (is_value)
     return error_on_operand(
         is_const_volatile ? msg_const_volatile_reference_to_rvalue : msg_nonconst_reference_to_rvalue, op);
   bool is_same_type = f_types_are_compatible(op.type, referenced, cf_accept_error | cf_ignore_qualifiers);
