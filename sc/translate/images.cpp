@@ -71,8 +71,8 @@ class IRTranslator::AddressVector {
 // The last family reads all eight.
 uint32_t IRTranslator::DescriptorDwords(uint32_t dimension) const {
   const bool isFlat = dimension == Dim1D || dimension == Dim2D,
-             mayBeShort = compiler->description()->stageFlags & SCStageFlagShortImages && compiler->family != chip::Hestel;
-  return isFlat && mayBeShort ? 4 : 8;
+             isWanted = compiler->description()->stageFlags & SCStageFlagShortImages;
+  return isFlat && isWanted && compiler->family != chip::Hestel ? 4 : 8;
 }
 
 // Source i is a row of a table, which ConstantLoad has loaded, or a register with the row's number, or the descriptor.
