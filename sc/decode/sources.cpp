@@ -228,11 +228,8 @@ IRSource ExpansionInfo::DriverValues(std::initializer_list<DriverValue> values, 
 
 // Registers that the client fills before the program starts.
 VRegInfo* ExpansionInfo::UserData(uint32_t slot, uint32_t mask) {
-  VRegInfo* data = GetILRegister(regtype::UD, slot);
-  if (!data->defs.empty()) {
-    if (data->GetFirstDef()->GetDstMask() != mask) compiler->FatalError(SCFatalProgram);
-    return data;
-  }
+  VRegInfo* data = cfg->vregs->FindOrCreate(regtype::UD, slot, mask);
+  if (!data->defs.empty()) return data;
   IRInst* load = BuildInst(IrLoadTemp, data, mask, {});
   load->resultFlags |= IrResultUserData;
   load->input() = slot;

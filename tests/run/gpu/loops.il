@@ -9,6 +9,7 @@ dcl_indexed_temp_array x0[30]
 dcl_literal l0, 0, 1, 2, 4
 dcl_literal l1, 16, 0, 0, 0
 dcl_user_data_api_slot(3) r6.x_z_
+dcl_user_data_api_slot(3) r7.xyz_
 def i0, 3, 10, 2, 0
 def i1, 2, 0, 0, 0
 mov r1, l0.x
@@ -45,7 +46,7 @@ loop i2
   label 7
 endloop
 iadd r2.__z_, x0[21].x, x0[23].x
-mov r2.___w, r6.z
+imin r2.___w, r6.z, r7.y
 ret
 endfunc
 end
