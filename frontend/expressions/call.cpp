@@ -620,7 +620,6 @@ void build_call(operand& op, arg_operand_list& arguments, const source_position&
   }
   if (!set && has_unknown_argument(arguments)) convert_operand_to_error(op);     // f(T()): T may bring another f
   il_type* type = set ? nullptr : called_type(op);
-  if (opt.opencl_level && (set || type) && !check_shuffle_arguments(op, set, arguments)) set = nullptr, type = nullptr;
   if (set && (set->kind != sk_overloaded_function || check_shufflevector_arguments(set, arguments, end)))
     type = select_callee(set, arguments, op, &associated);
   if (type && is_generic_builtin_call(op))

@@ -1,7 +1,6 @@
 #include "frontend/overloading/generic_call.h"
 
 #include <algorithm>
-#include <string_view>
 #include <vector>
 
 #include "frontend/base/trace.h"
@@ -190,24 +189,6 @@ bool is_generic_builtin_call(const operand& callee) {
   if (opt.overload_builtin_mode || callee.kind == ok_error) return false;
   const il_routine* routine = routine_of_operand(callee);
   return routine && is_builtin_routine(routine) && opencl_builtins.generic_instances.count(routine->symbol->header);
-}
-
-bool check_shuffle_arguments(const operand& callee, const symbol* set, const arg_operand_list& arguments) {
-  const symbol* named = set && set->kind == sk_overloaded_function ? set->overloads : set;
-  const il_routine* routine = !named                     ? routine_of_operand(callee)
-                              : named->kind == sk_routine ? named->routine : nullptr;
-  if (!routine || !routine->symbol || !is_builtin_routine(routine)) return true;
-  const std::string_view name = routine->symbol->header->name;
-  if (name != "shuffle" && name != "shuffle2") return true;
-  const operand *first = nullptr, *last = nullptr;
-  for (const arg_operand* a = arguments; a; a = a->next) {
-    if (a->operand.kind == ok_error) return true;
-    if (!first) first = &a->operand;
-    last = &a->operand;
-  }
-  if (!first || (is_vector_type(first->type) && is_vector_type(last->type))) return true;
-  error_in_expr_at(msg_opencl_builtin_bad_arg, callee.start_position);
-  return false;
 }
 
 bool check_shufflevector_arguments(const symbol* overloads, const arg_operand_list& arguments,

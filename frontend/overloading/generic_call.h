@@ -13,9 +13,6 @@ bool resolve_opencl_generic_builtin(operand& callee, arg_operand_list& arguments
 
 // __builtin_shufflevector(v, w, 0, 5, 2, 7): two vectors alike and as many constants as they have elements. True of the
 // calls of all other functions.
-// shuffle() and shuffle2() widen no scalars, neither values nor masks. `set`: the functions that `callee` may mean, if
-// it has no type yet. False: reported.
-bool check_shuffle_arguments(const operand& callee, const symbol* set, const arg_operand_list& arguments);
 bool check_shufflevector_arguments(const symbol* overloads, const arg_operand_list& arguments, const source_position& end);
 
 } // namespace fe

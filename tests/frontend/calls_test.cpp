@@ -89,8 +89,6 @@ TEST(Calls, OfBuiltinFunctionsThatDoNotFit) {
       {"int f(int x) { return later(x) + later(x); }\nint later(int x) { return x; }\nfloat g(void) { return newer(); }\n"
        "float newer(void) { return 1; }", "1:226w 3:226w 4:162", {"--opencl=0", "--diag_warning=226"}},
       {"char3 c;", "1:20", {"--opencl=1.0"}},
-      {"kernel void k(global float4 *p, uint4 m, float f) {\n p[0] = shuffle(f, m);\n p[0] = shuffle2(p[0], p[1], 1u);\n"
-       " p[0] = shuffle(p[0], m); }", "2:2291 3:2291"},
   });
 }
 
