@@ -86,6 +86,22 @@ void join_assignment_operator() {
 
 precedence infix_precedence(token_kind token) { return operators.infix[token].level; }
 
+static void scan_operators_behind(operand& result, precedence level, uint32_t flags, uint32_t names) {
+  for (;;) {
+    result.has_fixed_type = scopes.names.types == names;
+    if (result.kind == ok_property_ref && !changes_property(lex.curr_token) && !(flags & sf_keep_property))
+      read_property(result);
+    if (opt.source_dialect == dialect_old_c) join_assignment_operator();
+    const infix_row& row = operators.infix[lex.curr_token];
+    if (row.level < level || (row.level == level && !row.groups_right)) break;
+    if (lex.curr_token != tok_lparen) report_undefined_symbol(result);
+    finish_expression_references(&result);               // "read(&x) && x": what comes next sees the value
+    row.scanner(result, 0);
+  }
+}
+
+void scan_postfix_operators(operand& op) { scan_operators_behind(op, prec_unary, 0, scopes.names.types); }
+
 void scan_expr(operand& result, precedence level, uint32_t flags) {
   if (is_gnu_mode() && in_constant_context() && !value_is_used()) return scan_unused_operand(result, level, flags);
   nesting_level guard;
@@ -104,17 +120,7 @@ void scan_expr(operand& result, precedence level, uint32_t flags) {
     error_here_and_flush_tokens(msg_exp_primary_expr);
     init_error_operand(result);
   }
-  for (;;) {
-    result.has_fixed_type = scopes.names.types == names;
-    if (result.kind == ok_property_ref && !changes_property(lex.curr_token) && !(flags & sf_keep_property))
-      read_property(result);
-    if (opt.source_dialect == dialect_old_c) join_assignment_operator();
-    const infix_row& row = operators.infix[lex.curr_token];
-    if (row.level < level || (row.level == level && !row.groups_right)) break;
-    if (lex.curr_token != tok_lparen) report_undefined_symbol(result);
-    finish_expression_references(&result);               // "read(&x) && x": what comes next sees the value
-    row.scanner(result, 0);
-  }
+  scan_operators_behind(result, level, flags, names);
   report_undefined_symbol(result);
   error_position = start;
 

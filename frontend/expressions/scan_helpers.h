@@ -124,6 +124,7 @@ bool convert_to_transparent_union(operand& op, il_type* type);        // false: 
 
 // "S::x" behind "&": a pointer to member. False: it names none.
 bool scan_address_of_member(operand& op);
+void scan_postfix_operators(operand& op);                // those that follow a whole operand
 bool is_this_object(const il_expr_node* object);         // *this, or a base of it
 
 // "__builtin_constant_p(x)" and its like, at the name, which isn't declared. False: it's none of them.

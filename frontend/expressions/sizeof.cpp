@@ -25,14 +25,16 @@ namespace {
 
 constexpr uint32_t kKeepAll = vcf_keep_function | vcf_keep_array | vcf_keep_lvalue | vcf_keep_overload_set;
 
+enum class sized_form { type, literal, other };
+
 // "(" type ")" begins a type or a compound literal, everything else an expression.
-bool scan_parenthesized_type(sized_operand& result, operand& literal) {
+sized_form scan_parenthesized_type(sized_operand& result, operand& literal) {
   token_cache paren{};
   cache_curr_token(paren);
   get_token();
   if (!token_starts_declaration(false, dp_operand)) {
     rescan_cached_tokens(paren);
-    return false;
+    return sized_form::other;
   }
   discard_token_cache(paren);
   ++stop_count(tok_rparen);
@@ -41,10 +43,10 @@ bool scan_parenthesized_type(sized_operand& result, operand& literal) {
   result.end_position = lex.curr_token_end_position;
   --stop_count(tok_rparen);
   required_token(tok_rparen, msg_exp_rparen);
-  if (lex.curr_token != tok_lbrace || !opt.compound_literals) return true;
+  if (lex.curr_token != tok_lbrace || !opt.compound_literals) return sized_form::type;
   scan_compound_literal(result.type, result.position, literal);
-  result.type = literal.type;
-  return true;
+  set_operand_positions(literal, result.position, literal.end_position);
+  return sized_form::literal;
 }
 
 void make_size_constant(uint64_t value, operand& op) {
@@ -91,14 +93,17 @@ void scan_sized_operand(sized_operand& result, bool takes_bit_fields, precedence
   context.unevaluated_cleanup_deferred = true;
   result = {};
   operand op{};
-  if (lex.curr_token == tok_lparen && scan_parenthesized_type(result, op)) {
-    // a type, or a literal of one
-  } else if (opt.microsoft_mode && is_cplusplus() && token_starts_declaration(false, dp_operand)) { // sizeof int
+  const sized_form form =
+      lex.curr_token == tok_lparen ? scan_parenthesized_type(result, op) : sized_form::other;
+  if (form == sized_form::type) {
+    // read
+  } else if (form == sized_form::other && opt.microsoft_mode && is_cplusplus() && token_starts_declaration(false, dp_operand)) { // sizeof int
     result.position = lex.curr_token_position;
     result.type = type_name();
     result.end_position = error_position;
   } else {
-    scan_expr(op, level);
+    if (form == sized_form::literal) scan_postfix_operators(op);         // sizeof (int[]){1, 2}[0]
+    else scan_expr(op, level);
     convert_operand_value(op, kKeepAll);
     if (op.kind == ok_indefinite_function) convert_operand_value(op);
     if (!takes_bit_fields && operand_designates_bit_field(op) && opt.source_dialect != dialect_old_c)

@@ -919,6 +919,8 @@ TEST(RareMessages, WhatCastsAndBitFieldsGive) {
       {"1:139 1:139", chosen},
       {"", longer, {"--gnu_version=40000"}},
       {"2:94", longer},
+      {"", "char a[sizeof (int[]){1, 2, 3} / sizeof (int[]){1, 2, 3}[0] == 3 ? 1 : -1]; struct S { int i, t[3]; };\n"
+       "char b[sizeof (struct S){1}.t == 12 && sizeof (char[]){\"ab\"} + 1 == 4 ? 1 : -1];"},
       // What isn't evaluated calls nothing.
       {"", "static int f(void); int g(void) { return sizeof((int[]){f(), 1 / 0}); }"},
   }, {"--opencl=0"});
