@@ -339,13 +339,14 @@ llvm::Value* T2lExprTranslator::increment(const il_expr_node* node) {
   llvm::Value* changed;
   if (type->isPointerTy()) {
     changed = builder.addToPointer(old, builder.irBuilder.getInt32(1), integer_type(ik_int), isDecrement);
+  } else if (is_bool_type(operand->type)) {  // SPIR's have one bit, so 1 + 1 would be 0
+    llvm::Constant* isTrue = llvm::ConstantInt::get(type, 1);
+    changed = isDecrement ? builder.irBuilder.CreateXor(old, isTrue, "tmp") : isTrue;
   } else {
     llvm::Value* one = type->isFPOrFPVectorTy() ? llvm::ConstantFP::get(type, 1) : llvm::ConstantInt::get(type, 1);
     if (is_complex_type(operand->type))
       one = builder.convertValue(builder.irBuilder.getInt32(1), integer_type(ik_int), operand->type);
     changed = builder.binary(isDecrement ? eok_subtract : eok_add, old, one, operand->type);
-    if (is_bool_type(operand->type))
-      changed = builder.irBuilder.CreateZExt(builder.toBool(changed, operand->type), type);
   }
   changed = builder.assign(object, changed, operand->type);
   return node->op == eok_post_incr || node->op == eok_post_decr ? old : changed;

@@ -61,8 +61,8 @@ constexpr std::pair<unsigned, const char*> kFlags[] = {{0x1, "P"},    {0x2, "L"}
 std::string flagText(unsigned flags) {
   std::string text;
   for (const auto& [flag, letter] : kFlags)
-    if (flags & flag) text += letter;
-  return text.empty() ? "D" : text;
+    if (flags & flag) text += std::string("$") + letter;
+  return text.empty() ? "$D" : text;
 }
 
 bool isComposite(const TypeRecord& record) {
@@ -197,7 +197,7 @@ unsigned T2lTypeReflection::typeRecordName(unsigned number) {
   if (record.element) name = table_.typeNames.texts()[typeRecordName(record.element) - 1];
   if (record.kind == ARRAY) name += "[]";
   else if (record.kind == POINTER) name += "*";
-  else if (record.kind == TYPEDEF) name += "$" + flagText(record.flags);
+  else if (record.kind == TYPEDEF) name += flagText(record.flags);
   else name = "__unnamedtype_" + std::to_string(unnamed_++);
   return table_.records[number - 1].nameId = table_.typeNames.intern(name);
 }
@@ -441,7 +441,7 @@ std::string TypeTable::text() const {
     const TypeRecord& r = records[i];
     out += std::to_string(i + 1) + " " + name(typeNames, r.nameId) + ": " + nameOfKind(r.kind);
     if (r.element) out += " of " + std::to_string(r.element);
-    if (r.flags) out += " $" + flagText(r.flags);
+    if (r.flags) out += " " + flagText(r.flags);
     out += ", " + std::to_string(r.sizeBits) + " bits aligned to " + std::to_string(r.alignBits) + "\n";
     for (unsigned f = 0; f < r.fieldCount; ++f) {
       const FieldRecord& field = fields[r.firstField - 1 + f];

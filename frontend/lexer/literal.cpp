@@ -164,9 +164,10 @@ void convert_floating_constant(pp_token& t, const char* value_end, const char* p
   }
   if (inexact) warning_at(msg_float_not_exact, position_of(t));
   if (status.underflow) warning_at(msg_float_constant_out_of_range, position_of(t));
-  set_constant_kind(&constant, is_imaginary ? ck_imaginary : ck_float);
-  constant.type = is_imaginary ? imaginary_type(kind) : float_type(kind);
-  constant.float_value = value;
+  set_constant_kind(&constant, is_imaginary ? ck_complex : ck_float);     // GNU C has no imaginary types
+  constant.type = is_imaginary ? complex_type(kind) : float_type(kind);
+  if (is_imaginary) *constant.complex_value = {0, value};
+  else constant.float_value = value;
 }
 
 // --- Characters ---

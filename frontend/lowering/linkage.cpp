@@ -127,6 +127,8 @@ class linkage_marker {
 
 }  // namespace
 
+bool is_type_of_one_unit(const il_type* type) { return types_of_one_unit().has(type); }
+
 void check_class_linkage(il_scope* file_scope) {
   traced t(3, "check_class_linkage");
   linkage_marker marker;

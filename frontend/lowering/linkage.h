@@ -12,6 +12,7 @@
 namespace fe {
 
 void check_class_linkage(il_scope* file_scope);
+bool is_type_of_one_unit(const il_type* type);         // others can't name it, though one of theirs may look the same
 
 // What is of this source alone has the module id in its name. That follows from the first thing that the source defines
 // for all: no other one of the program does so.

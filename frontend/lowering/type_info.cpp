@@ -2,7 +2,8 @@
 //
 //     struct { { __vptr } base; const char *name; char *id; const base_class_entry *bc; }
 //
-// `id` is the same address in all units that know the type. `bc` names the bases: {type, offset, flags}.
+// `id` is the same address in all units that know the type, null for what one unit alone can name. `bc` names the
+// bases: {type, offset, flags}.
 #include <string>
 #include <utility>
 #include <vector>
@@ -16,6 +17,7 @@
 #include "frontend/il/text.h"
 #include "frontend/lowering/body_lowering.h"
 #include "frontend/lowering/generated.h"
+#include "frontend/lowering/linkage.h"
 #include "frontend/lowering/state.h"
 #include "frontend/types/base_classes.h"
 #include "frontend/types/qualifiers.h"
@@ -85,8 +87,11 @@ il_variable* type_info_variable(il_type* type) {
   if (info) return info;
   const file_scope_region there;
   il_variable* made = info = make_generated_variable("__T_" + code, record_type(), sc_static);
-  il_variable* id = make_generated_variable("__TID_" + code, integer_type(ik_char), sc_unspecified);
-  id->is_weak = true;
+  il_variable* id = nullptr;
+  if (!is_type_of_one_unit(type)) {
+    id = make_generated_variable("__TID_" + code, integer_type(ik_char), sc_unspecified);
+    id->is_weak = true;
+  }
   text_output_control name;
   type_to_text(type, name);
   il_variable* bases =

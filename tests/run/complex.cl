@@ -1,6 +1,6 @@
 // Complex numbers of GNU C.
-// RUN: %run -g 1 %s f32[24]:0 f32:3 i32:2 | FileCheck %s
-// CHECK: f32[]:-5,10,4,6,2.2,-0.4,5,4,-1,-2,1,-2,4,6,0,1,1,0,3,9,2,2,4,-4
+// RUN: %run -g 1 %s f32[26]:0 f32:3 i32:2 | FileCheck %s
+// CHECK: f32[]:-5,10,4,6,2.2,-0.4,5,4,-1,-2,1,-2,4,6,0,1,1,0,3,9,2,2,4,-4,-6,2
 typedef float _Complex complex;
 constant complex twice = 2;
 struct number { char tag; complex value; };
@@ -28,4 +28,6 @@ kernel void k(global float *p, float x, int i) {
   PUT(i ? twice + make(0, i) : a);
   b -= i; b /= 1; b += 3;
   *out++ = (int)b; *out++ = -__imag b;
+  __typeof(3.0fi) z = 2;
+  *out++ = __imag 3.0fi * -__real z; *out++ = __real z;
 }

@@ -21,7 +21,7 @@ kernel void again(global struct node *list, long3 v, int n, local uchar *l) { n 
 // CHECK: {{^}}1 node$G*: pointer of 3, 64 bits aligned to 64
 // CHECK: {{^}}3 node$G: typedef of [[#NODE:]] $G, 128 bits aligned to 32
 // CHECK: {{^}}9 place$c: typedef of 2 $c, 128 bits aligned to 128
-// CHECK: half$Gc*: pointer of
+// CHECK: half$G$c*: pointer of
 // CHECK: half: half, 16 bits
 // CHECK: long3: long3, 256 bits
 // CHECK: {{^}}[[#UNNAMED:]] __unnamedtype_0: struct, 128 bits aligned to 128

@@ -38,6 +38,7 @@ template <> int kind(char);
 template <> inline int kind(short) { return 3; }
 template <> int Kind<int>::get();
 template <> template <> int Kind<int>::of(char);
+static struct { int x; } own;         // in each a type of its own
 #ifdef DELETE
 void operator delete(void *) { printf("deleted\n"); }
 #elif defined ONE
@@ -47,12 +48,14 @@ template <> int Kind<int>::get() { return 6; }
 template <> int Slots<char>::second() { return 3; }
 template <> template <> int Kind<int>::of(char) { return 7; }
 int Unused::key() { return same(Limits::top); }
+void throw_own();
 static Noted one("one");
 static void leave() { printf("exit\n"); }
 int main() {
   static Noted inner(Holder<Noted>::held.name + 1);
   atexit(leave);
   try { made(5); } catch (int x) { printf("%d\n", x + count()); }
+  try { throw_own(); } catch (__typeof(own) &) { printf("That is another type.\n"); } catch (...) {}
   delete made(0), delete new Empty;
   printf(corners[1].y == same(Limits::top) ? "%s\n" : "?", greeting);
 }
@@ -61,6 +64,7 @@ static const int kinds = Kind<int>().get() * 100 + Kind<int>().of('a') * 10 + ki
 static Noted other(kinds == 678 ? "other" : "?");
 static void *room[8];
 void *operator new(__typeof__(sizeof 0)) { return room; }
+void throw_own() { throw own; }
 Empty *made(int x) {
   static Noted inner("elsewhere");
   if (x) throw x + count() + same(Limits::top) - corners[1].y + greeting[4] + !Holder<Noted>::held.name;
