@@ -41,7 +41,8 @@ class body_lowering {
   // For functions that lowering makes itself (static_objects.cpp).
   using statements = il_list<il_statement>;
   void add_work(il_expr_node* expr, statements& out);      // null: none
-  void make_static_object(il_dynamic_init* init, il_variable* variable, statements& out);
+  void make_static_object(il_dynamic_init* init, il_variable* variable, statements& out,
+                          il_constant* constants = nullptr);
   void make_guarded_object(il_dynamic_init* init, il_variable* variable, statements& out);
   il_variable* make_temporary(il_type* type);
   il_variable* add_parameter(il_type* type);               // in front of the others
@@ -187,6 +188,7 @@ class body_lowering {
   il_variable* parts_ = nullptr;       // what a destructor is told; in a constructor, whether it makes a whole object
   il_variable* tables_ = nullptr;      // a list for the object at hand, see virtual_functions.cpp
   bool makes_base_ = false;            // inside the construction of a base
+  bool has_constants_ = false;         // the aggregate to be initialised has what isn't computed
   il_variable* returned_ = nullptr;    // the variable that each "return" names: it is made there
   il_variable* result_ = nullptr;      // the hidden parameter: where the function builds the object that it returns
   std::vector<live_object> live_;

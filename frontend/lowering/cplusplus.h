@@ -44,6 +44,7 @@ void lower_member_pointer(il_constant* constant);
 bool does_nothing(const il_statement* s);                // a list
 void find_idle_routines();                               // before the first body is lowered
 void remove_idle_calls(il_dynamic_init* init, const char* kind = "");          // kind: "new ", for the trace
+void remove_idle_destruction(il_dynamic_init* init, const char* kind);
 
 // --- Types at run time (type_info.cpp) ---
 

@@ -79,15 +79,18 @@ static void trace_removal(const char* kind, const char* what, const il_dynamic_i
   fprintf(diag.debug_output_file, "Removing %s%s for: %s", kind, what, display.text.c_str());
 }
 
+void remove_idle_destruction(il_dynamic_init* init, const char* kind) {
+  if (!init->destructor || !is_idle(init->destructor)) return;
+  trace_removal(kind, "destruction", init);
+  init->destructor = nullptr;
+}
+
 void remove_idle_calls(il_dynamic_init* init, const char* kind) {
   if (init->kind == dik_constructor && is_idle(init->constructor) && !has_effects(init->ctor_args)) {
     trace_removal(kind, "construction", init);
     set_dynamic_init_kind(init, clears_object(init) ? dik_zero : dik_none);
   }
-  if (init->destructor && is_idle(init->destructor)) {
-    trace_removal(kind, "destruction", init);
-    init->destructor = nullptr;
-  }
+  remove_idle_destruction(init, kind);
 }
 
 } // namespace fe

@@ -136,8 +136,9 @@ il_expr_node* body_lowering::initialize(il_dynamic_init* init, il_expr_node* obj
       break;
     case dik_constant: case dik_nonconstant_aggregate: {
       std::vector<il_expr_node*> later;
+      const bool has_constants = std::exchange(has_constants_, false);
       take_out_elements(init->constant, object, can_see_elements(init), later);
-      work = store(again(object), value_of(init, object->type));
+      if (!has_constants) work = store(again(object), value_of(init, object->type));
       for (il_expr_node* part : later) work = sequence(work, part);
       work = sequence(work, forget_parts(first));
       break;

@@ -13,6 +13,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
@@ -165,9 +166,45 @@ il_expr_node* body_lowering::lower_lasting_temporary(il_expr_node* node) {
   return nullptr;
 }
 
-void body_lowering::make_static_object(il_dynamic_init* init, il_variable* variable, statements& out) {
+// A vector is a value, and stored at once.
+static bool has_computed_vector(const il_constant* constant) {
+  if (constant->kind == ck_init_repeat) return has_computed_vector(constant->repeated_constant);
+  if (constant->kind != ck_aggregate) return false;
+  const bool is_vector = is_vector_type(constant->type);
+  for (const il_constant* e = constant->first_element; e; e = e->next)
+    if (has_computed_vector(e) || (is_vector && e->kind == ck_dynamic_init)) return true;
+  return false;
+}
+
+static void clear_computed_elements(il_constant* constant) {
+  if (constant->kind == ck_init_repeat) clear_computed_elements(constant->repeated_constant);
+  if (constant->kind == ck_aggregate)
+    for (il_constant* e = constant->first_element; e; e = e->next) clear_computed_elements(e);
+  if (constant->kind != ck_dynamic_init) return;
+  il_constant *next = constant->next, zero{};
+  il_type* type = constant->type;
+  make_zero_constant_of_type(type, &zero);
+  if (zero.kind == ck_error) {         // it has parts
+    set_constant_kind(&zero, ck_aggregate);
+    zero.type = type;
+  }
+  copy_constant_contents(&zero, constant);
+  constant->next = next;
+}
+
+// `constants`: of an aggregate. They are there before any code runs; int a[] = {1, f(), 3} begins as {1, 0, 3}.
+void body_lowering::make_static_object(il_dynamic_init* init, il_variable* variable, statements& out,
+                                       il_constant* constants) {
   variable->init_kind = initk_zero;
   variable->dynamic_initializer = nullptr;
+  if (constants && !has_computed_vector(constants)) {
+    const file_scope_region there;
+    clear_computed_elements(constants);
+    variable->init_kind = initk_static;
+    variable->initializer = constants;
+    has_constants_ = true;
+  }
+  remove_idle_destruction(init, "static ");
   lasting_.clear();
   find_lasting_temporaries(init);
   add_work(initialize(init, variable_object(variable)), out);
@@ -231,9 +268,11 @@ void make_static_init_routine() {
                                init->next = nullptr;
                                il_variable* variable = init->variable;
                                if (!is_marked_as_needed(variable)) continue;
+                               const bool is_aggregate = init->kind == dik_nonconstant_aggregate;
+                               il_constant* constants = is_aggregate ? init->constant : nullptr;
                                copy_to_body(init);
                                if (variable->may_be_repeated) body.make_guarded_object(init, variable, list);
-                               else body.make_static_object(init, variable, list);
+                               else body.make_static_object(init, variable, list, constants);
                              }
                              if (opt.opencl_level && list.first)  // nobody would call it
                                error_at(msg_expr_not_constant, inits.first->variable->decl_position);

@@ -1,7 +1,8 @@
 // Calls of small inline functions become what the functions do. What can't be replaced stays a call, with its function.
 // RUN: %fe --il --remarks --no_wrap_diagnostics --diag_suppress=177,826 --relax %s 2>&1 | FileCheck %s --implicit-check-not='function gone'
 // RUN: %fe --il --no_inlining --relax %s | FileCheck %s --check-prefix=CALLS
-// RUN: %fe --il --debuginfo --relax %s | FileCheck %s --check-prefix=CALLS
+// RUN: %fe --il --debuginfo --remarks --no_wrap_diagnostics --relax %s 2>&1 | FileCheck %s --check-prefixes=CALLS,DEBUG
+// DEBUG-DAG: remark: function "gone_square" cannot be inlined
 // CALLS: function gone_square: inline int (int)
 // CALLS: expr (p[0] = gone_square((a + 1)))
 

@@ -1,4 +1,5 @@
 // What stands in braces is computed and stored one by one, so each value may come from those in front of it.
+// In static ones, constants are there before.
 // RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -Wf,--exceptions -x vuz++ -O$l" %s i32[31]:0; done | \
 // RUN:   FileCheck %s
 // CHECK-COUNT-2: i32[]:103,3,1,12,24,3,300,4,5,6,106,5,6,7,12,8,9,10,9,11,12,0,15,104,4,16,15,15,204,206,203
@@ -10,9 +11,10 @@ R make(int i) { return R(i); }
 struct H { R r; int i; };
 struct I { int a, b, c; };
 struct J { int a; R r; int b; int &c; int d : 5; I i; int e[3]; };
-static I s = {next(), next() + s.a * 10, s.b * 2};
-int peek();
-static I t = {next(), peek(), 0};
+int peek(), two();
+static I s = {next(), next() + s.a * 10, s.b * two()};
+static I t = {next(), peek(), 2};
+int two() { return t.c; }
 int peek() { return t.a * 100 + t.b; }
 I whole() { I i = {next(), i.a + 1, i.b + 1}; return i; }
 H with_object() { H h = {make(4), h.r.v}; return h; }
