@@ -755,13 +755,19 @@ bool SCInst::CanExtendResult() const {
   return row().dstType != SCTypeFloat && compiler()->targetInfo->HasSubDwordFeature(SubDwordVectors);
 }
 
+// Old chips interpolate in a short form, which changes nothing on the way.
+static bool IsShortInterpolation(const SCInst* inst) {
+  return inst->kind == SCInstKind::VectorInterp && inst->compiler()->family < chip::Orbeck;
+}
+
 bool SCInst::CanScaleResult() const {
+  if (IsShortInterpolation(this)) return false;
   uint32_t size = SCOpcodeTable::GetElementSize(opcode);
   return size == 4 || size == 8 || opcode == op::V_MOV_B32;
 }
 
 bool SCInst::CanClampResult() const {
-  if (opcode == op::V_CVT_PKRTZ_F16_F32) return false;
+  if (opcode == op::V_CVT_PKRTZ_F16_F32 || IsShortInterpolation(this)) return false;
   return row().dstType == SCTypeFloat || opcode == op::V_MOV_B32 || row().canClamp;
 }
 

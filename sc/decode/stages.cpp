@@ -611,10 +611,12 @@ bool ExpansionInfo::ExpandInterpolation() {
     }
     value = IRSource(chosen);
   }
+  VRegInfo* whole = NewTemp();
+  QueuePreInst(BuildInst(IrMovFloat, whole, kWriteAll, {value}));
+  inst.src[0].BecomeTemporary(whole->regNum);        // its swizzle and modifiers remain
+  const IRSource modified = ExpandSourceOperand(0);
   FlushQueuedInsts(false);
-  uint32_t swizzle = kIdentitySwizzle;
-  for (uint32_t c = 0; c < 4; ++c) swizzle = WithChannel(swizzle, c, uint8_t(operand.select(c) & 3));
-  WriteResult(IRSource(value.reg, ComposeSwizzle(value.swizzle, swizzle)));
+  WriteResult(modified);
   return FlushQueuedInsts(true), true;
 }
 

@@ -330,15 +330,22 @@ void Executor::RunInterpolation(Wave& w, const Inst& inst) {
   CheckRead(w, kScalar + kM0, 1);
   if (target_->NeedsInterpM0WaitStates()) Require(w, kScalar + kM0, 1, "M0 is read");
   if (!pixels || w.scalar[kM0] != w.parametersWord) Fail("M0 doesn't tell where the parameters are");
-  // Halves have a longer form, in which a register can be named for what the first step gives.
-  const bool isHalf = inst.code.format == HwFormat::VOP3;
-  const uint32_t named = isHalf ? Field(inst, fld::VOP3_src0) : 0, halves = isHalf ? Field(inst, fld::VOP3_op_sel) : 0;
-  const uint32_t to = Field(inst, isHalf ? fld::VOP3_vdst : fld::VINTRP_vdst),
-                 weight = isHalf ? Field(inst, fld::VOP3_src1) - 256 : Field(inst, fld::VINTRP_vsrc),
-                 attribute = isHalf ? named & 63 : Field(inst, fld::VINTRP_attr),
-                 channel = isHalf ? named >> 6 & 3 : Field(inst, fld::VINTRP_attrchan),
+  // There is a longer form, with modifiers. Halves have it alone: there a register can be named for what the first step
+  // gives.
+  const bool isLong = inst.code.format == HwFormat::VOP3, isHalf = inst.row->interpolation;
+  const bool moves = inst.code.inst == hw::v_interp_mov_f32;
+  const uint32_t named = isLong ? Field(inst, fld::VOP3_src0) : 0, halves = isHalf ? Field(inst, fld::VOP3_op_sel) : 0;
+  const uint32_t to = Field(inst, isLong ? fld::VOP3_vdst : fld::VINTRP_vdst),
+                 weight = isLong ? Field(inst, fld::VOP3_src1) - (moves ? 0 : 256) : Field(inst, fld::VINTRP_vsrc),
+                 attribute = isLong ? named & 63 : Field(inst, fld::VINTRP_attr),
+                 channel = isLong ? named >> 6 & 3 : Field(inst, fld::VINTRP_attrchan),
                  third = isHalf ? Field(inst, fld::VOP3_src2) - 256 : to;
-  const bool moves = inst.code.inst == hw::v_interp_mov_f32, startsThere = inst.code.inst == hw::v_interp_p1v_f16,
+  if (isLong && (Field(inst, fld::VOP3_neg) | Field(inst, fld::VOP3_abs))) Fail("isn't executed with such sources");
+  constexpr float kScales[4] = {1, 2, 4, 0.5f};
+  const float scale = isLong ? kScales[Field(inst, fld::VOP3_omod)] : 1;
+  const bool clamps = isLong && Field(inst, fld::VOP3_clamp);
+  auto modify = [&](float x) { return clamps ? fminf(fmaxf(x * scale, 0), 1) : x * scale; };
+  const bool startsThere = inst.code.inst == hw::v_interp_p1v_f16,
              givesHalf = inst.code.inst == hw::v_interp_p2_f16 || inst.code.inst == hw::v_interp_p2_legacy_f16,
              second = inst.code.inst == hw::v_interp_p2_f32 || givesHalf;
   if (attribute >= attributeCount) Fail("an attribute that isn't there");
@@ -355,6 +362,7 @@ void Executor::RunInterpolation(Wave& w, const Inst& inst) {
     if (moves) {
       if (weight > 2) Fail("another corner");
       result = corners[kCorners[weight]];
+      if (isLong) result = Bits(modify(Value<float>(result)));
       continue;
     }
     auto at = [&](uint32_t corner) {
@@ -363,7 +371,7 @@ void Executor::RunInterpolation(Wave& w, const Inst& inst) {
     const float first = at(corners[0]), slope = at(corners[second ? 2 : 1]) - first;
     const uint32_t before = w.vector[third][lane];
     const float start = second ? Value<float>(before) : startsThere ? at(before) : first;
-    const float sum = fmaf(slope, Value<float>(w.vector[weight][lane]), start);
+    const float sum = modify(fmaf(slope, Value<float>(w.vector[weight][lane]), start));
     if (!givesHalf) {
       result = Bits(sum);
       continue;
@@ -904,7 +912,7 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
     case hw::v_swap_b32: return RunLane(w, inst);
     default: break;
   }
-  if (row.interpolation) return RunInterpolation(w, inst);
+  if (row.interpolation || row.format == HwFormat::VINTRP) return RunInterpolation(w, inst);
   if (row.opcode == NONE) Fail("isn't executed");
   VectorWork work = {inst};
   FindModifiers(&work);
