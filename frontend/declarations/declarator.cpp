@@ -328,16 +328,18 @@ class declarator_scanner {
     state_.positions.declarator.end = lex.curr_token_end_position;
     error_position = lex.curr_token_position;
     get_token();
-    if (curr_token_is_type_qualifier()) {
-      source_position at = lex.curr_token_position;
-      pointer.qualifiers = scan_type_qualifier_list(state_.positions.declarator.end);
-      pointer.restrict_position = at;
-      state_.qualifiers = pointer.qualifiers;
-      if (pointer.qualifiers != tq_restrict) state_.qualifier_position = at;
-      if (address_space_of(pointer.qualifiers) == as_private) pointer.qualifiers &= ~tq_address_space;
-    }
-    if (attributes_follow()) pointer.attributes = scan_attributes(apl_pointer);
-    scan_pointer_marks(pointer.kind == dk_ptr_to_member);
+    do {                                 // Microsoft's marks can stand between qualifiers
+      if (curr_token_is_type_qualifier()) {
+        source_position at = lex.curr_token_position;
+        pointer.qualifiers |= scan_type_qualifier_list(state_.positions.declarator.end);
+        pointer.restrict_position = at;
+        state_.qualifiers = pointer.qualifiers;
+        if (pointer.qualifiers != tq_restrict) state_.qualifier_position = at;
+        if (address_space_of(pointer.qualifiers) == as_private) pointer.qualifiers &= ~tq_address_space;
+      }
+      if (attributes_follow()) pointer.attributes = scan_attributes(apl_pointer);
+      scan_pointer_marks(pointer.kind == dk_ptr_to_member);
+    } while (opt.microsoft_mode && curr_token_is_type_qualifier());
     pointers_.push_back(pointer);
   }
 

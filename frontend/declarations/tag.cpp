@@ -626,8 +626,8 @@ class enum_scanner {
       set_parent_class_of_symbol(s, constant, scope.assoc_type);
       constant->access = type_->access;
     }
-    record_symbol_declaration(su_definition, s, name.position);
     constant->parent_scope = type_->is_scoped_enum ? type_->enum_scope : type_->parent_scope;
+    record_symbol_declaration(su_definition, s, name.position);
     (last_ ? last_->next : type_->enumerators) = constant;
     last_ = constant;
   }

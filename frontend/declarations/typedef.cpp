@@ -112,9 +112,9 @@ void declare_typedef(decl_parse_state& state, locator& name) {
     link_entity_to_symbol(type, state.symbol);
     note_class_member(state.symbol);
     state.is_new_entity = true;
+    add_to_type_list(type, scopes.decl_scope_index);
     record_symbol_declaration(su_definition, state.symbol, name.position);
     record_decl_positions(type, state.positions);
-    add_to_type_list(type, scopes.decl_scope_index);
     if (!name.is_error) check_size_t(name, state.declared_type);
   }
   if (lex.curr_token == tok_assign) refuse_initializer(state.symbol);

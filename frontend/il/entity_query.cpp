@@ -156,7 +156,8 @@ void record_decl_positions(source_corresp* entity, const il_decl_position_supple
 void warn_if_deprecated(const source_corresp* entity, const source_position& position) {
   if (!entity->is_deprecated) return;
   for (const scope_stack_entry& scope : scopes.stack) {  // deprecated code may use deprecated things
-    const source_corresp* around = scope.kind == sck_class ? static_cast<source_corresp*>(scope.assoc_type)
+    const bool is_class = scope.kind == sck_class || scope.kind == sck_class_reactivation;
+    const source_corresp* around = is_class ? static_cast<source_corresp*>(scope.assoc_type)
                                  : scope.kind == sck_function ? scope.il_scope->assoc_routine : nullptr;
     if (around && around->is_deprecated) return;
   }

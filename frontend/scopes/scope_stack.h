@@ -36,6 +36,7 @@ struct scope_stack_entry {
   il_type* assoc_type;               // class or enum
   il_namespace* assoc_namespace;
   il_routine* routine;               // function scope
+  uint32_t last_label;               // likewise: what was declared before it can be met again, by a goto
   il_list<fe::il_scope> pending_child_scopes; // made while there was no il_scope
   il_entity_list_entry *entities, *last_entity; // created in the scope; cut back after an unevaluated operand
   source_position position_at_push;

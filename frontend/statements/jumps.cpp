@@ -76,6 +76,7 @@ il_label* scan_label(bool is_definition, bool is_local_declaration) {
   if (is_definition || is_local_declaration)
     record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
   else record_symbol_reference(su_reference, s, name.position, true);
+  if (is_definition) scopes.stack[scopes.function_scope_index].last_label = symbols.decl_seq_counter;
   if (!missing) get_token();
   return s->label;
 }

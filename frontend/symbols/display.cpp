@@ -49,16 +49,7 @@ std::string type_text(const il_type* type) {
   return "type = " + out.text;
 }
 
-// The name with its class or namespace: "N::S::f".
-std::string name_text(const symbol* s) {
-  std::string name = std::string(s->header->name) + "\"";
-  const source_corresp* parent = s->is_class_member ? static_cast<const source_corresp*>(s->parent_class)
-                                                    : static_cast<const source_corresp*>(s->parent_namespace);
-  if (!parent || s->is_error) return "\"" + name;
-  text_output_control out;
-  entity_name_to_text(parent, s->is_class_member ? iek_type : iek_namespace, out);
-  return "\"" + out.text + "::" + name;
-}
+std::string name_text(const symbol* s) { return '"' + symbol_name_text(s) + '"'; }
 
 void add_class(word_line& line, const symbol* s) {
   const class_symbol_supplement& c = *s->class_supplement;
@@ -138,6 +129,22 @@ void add_projection(word_line& line, const symbol* s) {
 }
 
 } // namespace
+
+std::string symbol_name_text(const symbol* s, text_output_control out) {
+  il_entry_kind kind;
+  void* entity = is_cplusplus() && !s->is_error ? symbol_il_entity(s, kind) : nullptr;
+  if (const source_corresp* linked = entity ? source_corresp_of_entry(entity, kind) : nullptr; linked && linked->name) {
+    entity_name_to_text(linked, kind, out);
+    return out.text;
+  }
+  const source_corresp* parent = s->is_class_member ? static_cast<const source_corresp*>(s->parent_class)
+                                                    : static_cast<const source_corresp*>(s->parent_namespace);
+  if (parent && !s->is_error) {
+    entity_name_to_text(parent, s->is_class_member ? iek_type : iek_namespace, out);
+    out.text += "::";
+  }
+  return out.text + s->header->name;
+}
 
 void db_symbol(const symbol* s, const char* label, int indent) {
   word_line line(label, indent);

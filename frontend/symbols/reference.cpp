@@ -8,6 +8,7 @@
 #include "frontend/il/operation.h"
 #include "frontend/il/source_file.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/display.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/type_test.h"
 
@@ -32,15 +33,17 @@ void write_xref_line(uint32_t use, symbol* s, const source_position& at) {
       s->header == unnamed_tag_symbol_header())
     return;
   source_line line = source_file_for_seq(at.seq);
-  fprintf(out, "%lu\t%s\t%c\t%s\t%lu\t%d\n", (unsigned long)(number_of(s)), s->header->name, letter_of(use),
-          line.file ? line.file->display_name : "", (unsigned long)(line.line), at.column);
+  text_output_control names;
+  names.hides_typedefs_of_instances = true;
+  fprintf(out, "%lu\t%s\t%c\t%s\t%lu\t%d\n", (unsigned long)(number_of(s)), symbol_name_text(s, names).c_str(),
+          letter_of(use), line.file ? line.file->display_name : "", (unsigned long)(line.line), at.column);
 }
 
-// Inside a loop that the variable was declared around, a later line may have set it.
+// Inside a loop that the variable was declared around, a later line may have set it; also behind a label.
 bool is_certainly_unset(const symbol* s) {
   for (int32_t depth = scopes.scope_depth; depth >= 0; --depth) {
     const scope_stack_entry& scope = scopes.stack[depth];
-    if (scope.number == s->scope_number) return true;
+    if (scope.number == s->scope_number) return s->decl_seq >= scopes.stack[scopes.function_scope_index].last_label;
     if (scope.is_loop || scope.kind == sck_function) return false;
   }
   return false;
@@ -103,10 +106,10 @@ void record_symbol_reference(uint32_t use, symbol* s, const source_position& at,
   }
   if (s->kind == sk_variable) record_variable_use(use, s, at);
   bool is_tag_or_type = s->kind >= sk_type && s->kind <= sk_enum;
-  if (is_gnu_mode() && entity && !is_tag_or_type) warn_if_deprecated(entity, at);
+  if ((is_gnu_mode() || opt.microsoft_mode) && entity && !is_tag_or_type) warn_if_deprecated(entity, at);
   if ((s->kind != sk_routine && s->kind != sk_member_function) || !s->routine->is_deleted) return;
-  const bool makes_default = s->routine->special_kind == sfk_constructor &&
-                             !skip_typerefs(s->routine->type)->routine_supplement->param_types;
+  const bool makes_default =
+      s->routine->special_kind == sfk_constructor && routine_can_be_called_without_args(s->routine, false);
   if (makes_default) error_at(msg_deleted_default_constructor, at, s->parent_class);
   else error_at(msg_deleted_function, at, s);
 }

@@ -949,4 +949,18 @@ TEST(RareMessages, CallsOfPureFunctions) {
                   {"3:665w 4:665w 5:665w", kProgram, {"--microsoft_bugs", "--microsoft_version=1200"}}});
 }
 
+TEST(RareMessages, UsesOfNames) {
+  check_programs({
+      {"1:552w", "int f(int n) { int a; return a; }"},
+      // A goto may come back with a value.
+      {"", "int f(int n) { int a; again: if (n) return a; n = a = 3; goto again; }"},
+      {"2:1218w 2:1447w 3:1218w",
+       "__declspec(deprecated) int f(); __declspec(deprecated(\"g\")) int g();\nint h() { return f() + g(); }\n"
+       "__declspec(deprecated) extern int v; int w = v;", {"--microsoft"}},
+      {"", "int f() __attribute__((deprecated)); struct __attribute__((deprecated)) S { int g() { return f(); } };"},
+      {"1:1793", "struct A { A(int = 1) = delete; }; A a;", {"--c++11"}},
+      {"", "int *__ptr64 const p = 0; int *const __ptr64 volatile q = 0;", {"--microsoft"}},
+  });
+}
+
 } // namespace

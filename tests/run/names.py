@@ -127,7 +127,7 @@ class Program:
     def read_names(self, listing):
         """Those that the program declares, but for members: vectors have some of their own."""
         members = set(re.findall(r"(?:\.|->)\s*([a-zA-Z_]\w*)", self.text({})))
-        declared = {line.split("\t")[1] for line in listing.splitlines() if line.split("\t")[2] == "D"}
+        declared = {line.split("\t")[1].split("::")[-1] for line in listing.splitlines() if line.split("\t")[2] == "D"}
         self.names = sorted(n for n in declared if re.fullmatch(r"[a-zA-Z]\w*", n) and n not in members and n != "main")
 
     def text(self, names):
