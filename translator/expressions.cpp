@@ -323,6 +323,14 @@ llvm::Value* T2lExprTranslator::compoundAssignment(const il_expr_node* node) {
     return builder.assign(
         object, builder.addToPointer(old, operand, right->type, op == eok_psubtract || op == eok_subtract), left->type);
 
+  if (is_imaginary_type(left->type) && !is_complex_type(right->type) && (op == eok_multiply || op == eok_divide)) {
+    if (is_imaginary_type(right->type))  // that is a real number
+      return builder.assign(object, llvm::Constant::getNullValue(old->getType()), left->type);
+    const il_type* type = imaginary_type(skip_typerefs(right->type)->float_kind);
+    llvm::Value* result = builder.binary(op, builder.convertValue(old, left->type, type), operand, type);
+    return builder.assign(object, builder.convertValue(result, type, left->type), left->type);
+  }
+
   // Both sides meet in a common type, and the result goes back into the left one's.
   const il_type* type = is_vector_type(left->type) ? left->type : compound_assignment_operand_type(node);
   if (op != eok_shiftl && op != eok_shiftr) operand = builder.convertValue(operand, right->type, type);
