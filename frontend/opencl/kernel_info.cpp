@@ -110,7 +110,7 @@ const KernelInfo* findKernelInfo(const std::string& name) {
 bool isKernelRoutine(const il_routine* routine, std::string& kernelName) {
   if (!routine->name) return false;
   std::string name = routine->name;
-  if (opt.emit_spir) {
+  if (opt.spir_mode) {
     if (routine->is_kernel) kernelName = name;
     return routine->is_kernel;
   }

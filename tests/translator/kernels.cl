@@ -2,6 +2,7 @@
 // RUN: %ir --march=gpu %s | FileCheck %s
 // RUN: %ir --march=gpu %s | grep -c 'annotations.__OpenCL_k_kernel =' | grep -x 5
 // RUN: %ir --march=x86-64 %s | FileCheck --check-prefix=HOST %s
+// RUN: for o in -w --spir; do %ir $o --emit=spir %s | FileCheck --check-prefix=SPIR %s; done
 
 // CHECK-NOT: @llvm.{{.*}}k_kernel
 // CHECK: @llvm.readonlypointer.annotations.__OpenCL_k_kernel = global [1 x i8*] 
@@ -15,6 +16,11 @@
 // CHECK: @llvm.global.annotations = appending global [2 x
 // CHECK: define void @__OpenCL_k_kernel(i32 addrspace(1)* noalias %p)
 // HOST-DAG: define void @__OpenCL_k_stub(i8* %_stubArgs)
+// SPIR: !0 = !{{{.*}}, !1, !2, !3, !4}
+// SPIR-NEXT: !1 = !{!"work_group_size_hint", i32 8, i32 8, i32 1}
+// SPIR-NEXT: !2 = !{!"reqd_work_group_size", i32 64, i32 1, i32 1}
+// SPIR-NEXT: !3 = !{!"vec_type_hint", <4 x i8> undef, i1 true}
+// SPIR-NEXT: !4 = !{!"cl-kernel-arg-info", !5, !6, !7, !8}
 kernel __attribute__((reqd_work_group_size(64, 1, 1))) __attribute__((work_group_size_hint(8, 8, 1), vec_type_hint(char4)))
 void k(global const int* restrict p) {
   local int buffer[16];
