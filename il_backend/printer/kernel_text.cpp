@@ -47,7 +47,7 @@ StringRef llvm::metadataTypeName(const Type* type, ZORILMachineFunctionInfo* inf
   if (type->isHalfTy()) return "half";
   if (type->isFloatTy()) return "float";
   if (type->isDoubleTy()) return "double";
-  if (type->isIntegerTy(8)) return isSigned ? "i8" : "u8";
+  if (type->isIntegerTy(8) || type->isIntegerTy(1)) return isSigned ? "i8" : "u8";
   if (type->isIntegerTy(16)) return isSigned ? "i16" : "u16";
   if (type->isIntegerTy(32)) return isSigned ? "i32" : "u32";
   if (type->isIntegerTy(64)) return isSigned ? "i64" : "u64";
