@@ -13,7 +13,7 @@ typedef struct TypeInfo {
 enum { VIRTUAL = 1, LAST_BASE = 2, PUBLIC = 4, AMBIGUOUS = 8, DIRECT = 16 };
 struct BaseClass {
   const TypeInfo* type;
-  short offset;
+  int offset;
   unsigned char flags;
 };
 

@@ -43,7 +43,7 @@ il_type* base_entry_type() {
   il_type*& type = lowering.base_entry_type;
   if (!type)
     type = make_generated_class({{"tinfo", make_pointer_type(record_type())},
-                                 {"offset", integer_type(ik_short)},
+                                 {"offset", integer_type(ik_int)},
                                  {"flags", integer_type(ik_unsigned_char)}});
   return type;
 }
@@ -71,7 +71,7 @@ il_variable* base_class_table(const il_type* class_type, const std::string& name
     rows.push_back(aggregate_value(
         base_entry_type(),
         {address_value(type_info_variable(b->type), base_entry_type()->first_field->type),
-         integer_value(int64_t(b->is_virtual ? b->vbase_pointer_offset : b->offset), ik_short), flags}));
+         integer_value(int64_t(b->is_virtual ? b->vbase_pointer_offset : b->offset), ik_int), flags}));
   }
   if (rows.empty()) return nullptr;
   flags->integer_value |= bcf_last;

@@ -82,3 +82,15 @@ extern "C" void test(int *out) {
   each<void *>(out); each<const void *>(out); each<const volatile void *>(out); each<void **>(out); each<char *>(out);
   each<const char *>(out); each<V1>(out); each<V2 *>(out);
 }
+
+// Bases lie as far behind the start of an object as they have to.
+// RUN: %run -k catch_far -o "-w -Wf,--opencl=0,--exceptions -x vuz++" %s i32[2]:0 | FileCheck %s --check-prefix=FAR
+// FAR: i32[]:7,8
+struct Room { char bytes[40000]; }; struct Last { int value; };
+struct Far : Room, Last { }; struct FarAndVirtual : virtual Room, virtual Last { };
+extern "C" void catch_far(int *out) {
+  static Far far; static FarAndVirtual other;
+  far.value = 7; other.value = 8;
+  try { throw &far; } catch (Last *l) { out[0] = l->value; }
+  try { throw &other; } catch (Last *l) { out[1] = l->value; }
+}
