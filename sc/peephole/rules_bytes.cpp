@@ -165,12 +165,18 @@ class ByteTracer {
 
 namespace check {
 
-// What scalar registers alone hold is better left to the scalar unit.
+// What scalar registers alone hold is better left to the scalar unit, if it has all these instructions.
+static bool IsScalarWork(const Match& match, const ByteTracer& tracer) {
+  for (uint32_t k = 0; k < match.pattern->sourceCount; ++k) {
+    const SCInst* inst = match.GetMatchedInst(k);
+    if (!inst->IsScalar() && inst->row().scalarEquivalent == NONE) return false;
+  }
+  return tracer.operand(0)->IsScalarRegister() && tracer.operand(1)->IsScalarRegister();
+}
 bool SelectsBytes(const Match& match) {
   const ByteTracer tracer(match);
   uint32_t selector;
-  return !(tracer.operand(0)->IsScalarRegister() && tracer.operand(1)->IsScalarRegister()) &&
-         tracer.FindSelector(&selector);
+  return !IsScalarWork(match, tracer) && tracer.FindSelector(&selector);
 }
 
 // Where a register is read in part, all of it may be read as well.

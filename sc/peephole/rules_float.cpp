@@ -121,7 +121,7 @@ bool HasNaN(const Match& match) {
   const uint64_t magnitude = SignBit(inst) - 1, infinity = IsHalf(inst) ? 0x7C00 : 0x7F800000;
   return (match.GetMatchedImm(0, 1) & magnitude) > infinity || (match.GetMatchedImm(1, 1) & magnitude) > infinity;
 }
-// A median takes no literal words.
+// A median takes no literal words. One constant the scalar unit can load for it; with two, nothing is gained.
 bool HasRange(const Match& match) {
   const uint64_t first = match.GetMatchedImm(0, 1), last = match.GetMatchedImm(1, 1);
   const SCTargetInfo* target = match.compiler->targetInfo;
@@ -129,7 +129,7 @@ bool HasRange(const Match& match) {
     return IsHalf(match.GetMatchedInst(0)) ? target->IsInlineConstant16(value) : target->IsInlineConstant32(value);
   };
   return first != last && Compute(match.GetMatchedInst(1)->opcode, first, last) == first && !HasNaN(match) &&
-         isInline(first) && isInline(last);
+         (isInline(first) || isInline(last));
 }
 
 // Two halves of one register

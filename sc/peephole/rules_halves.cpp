@@ -66,7 +66,8 @@ bool MixesHalf(const Match& match) {
 bool MixesHalves(const Match& match) {
   const SCInst* halves = match.GetMatchedInst(0);
   for (uint32_t i = 0; i < halves->GetNumSrcOperands(); ++i)
-    if (halves->GetSrc(i)->IsImm()) return false;
+    if (halves->GetSrc(i)->IsImm() && (halves->opcode != V_MAD_F16 || halves->GetSrcNeg(i) || halves->GetSrcAbs(i)))
+      return false;
   return AllowsMode(match, 0, DenormSourcesFlushed);
 }
 // What looks for the face of a cube doesn't need all bits.
@@ -77,7 +78,7 @@ bool MixesForCube(const Match& match) {
 }
 bool MixesTwoResults(const Match& match) {
   return AllowsMode(match, 0, DenormFlushAll) && AllowsMode(match, 1, DenormFlushAll) &&
-         AllowsMode(match, 2, DenormFlushAll);
+         AllowsMode(match, 2, DenormResultFlushed);
 }
 
 // Halves that come together from the same words on both ways.
@@ -150,6 +151,11 @@ void MixHalf(const Match& match) {
   for (uint32_t j = 0; j < rule.operandCount; ++j) {
     const PeepholeOperand& operand = kPeepholeOperands[rule.operands + j];
     if (operand.what != PeepholeOperand::Matched || operand.index) continue;
+    if (mixed->GetSrc(j)->IsImm()) {
+      const uint32_t half = mixed->GetSrc(j)->immLow, sign = 0x8000, exponent = 0x7C00;
+      mixed->SetSrcImm(j, Compute(V_CVT_F32_F16, half & exponent ? half : half & sign, 0));
+      continue;
+    }
     mixed->SetSrcFull(j, mixed->GetSrc(j), mixed->src(j).subloc, 2);
     for (uint32_t r = 0; r < last.operandCount; ++r) {
       if (kPeepholeOperands[last.operands + r].what != PeepholeOperand::SourceResult) continue;

@@ -53,9 +53,8 @@ bool SelectsScalars(const Match& match) {
 
 // Halves that a mode could flush are none of the scalar unit's business.
 bool PacksHalves(const SCInst* pack, uint32_t first, uint32_t second) {
-  return HasNoVectorSources(pack) && !pack->ModifiesResult() && !pack->GetSrc(0)->IsImm() &&
-         !pack->GetSrc(1)->IsImm() && pack->src(0).subloc % 4 == first && pack->src(1).subloc % 4 == second &&
-         DenormModeAllows(DenormKeepAll, pack->AsVectorAlu()->denormMode);
+  return HasNoVectorSources(pack) && !pack->ModifiesResult() && pack->src(0).subloc % 4 == first &&
+         pack->src(1).subloc % 4 == second && DenormModeAllows(DenormKeepAll, pack->AsVectorAlu()->denormMode);
 }
 
 // Scalars that were put together in vector registers, for who wants them as a descriptor or an address, or does the
@@ -103,15 +102,17 @@ bool HasLanes(const Match& match) {
   return match.uniformity->IsUniform(load) && match.uniformity->HasAllLanes(load->block);
 }
 
-// A half of a dword of which the program reads others whole.
+// A half of a dword, in a buffer of which the program reads or writes whole dwords.
 bool LoadsHalfOfDword(const Match& match, uint32_t place) {
   const SCInstMemBuf* load = match.GetMatchedInst(0)->As<SCInstMemBuf>();
   const SCOperand* buffer = load->GetSrc(2);
-  constexpr uint32_t kMostReaders = 16;
-  if ((load->immOffset + match.GetMatchedImm(0, 1)) % 4 != place || buffer->uses.size() > kMostReaders) return false;
-  for (const SCUse& use : buffer->uses)
-    if (use.inst != load && use.inst->IsLoad() && use.inst->GetMemReadBytes() % 4 == 0)
-      return IsUniformBufferLoad(match);
+  if ((load->immOffset + match.GetMatchedImm(0, 1)) % 4 != place || !IsUniformBufferLoad(match)) return false;
+  uint32_t others = 16;   // of more, the first ones tell enough
+  for (const SCUse& use : buffer->uses) {
+    const uint32_t bytes = use.inst->IsLoad() ? use.inst->GetMemReadBytes() : use.inst->GetMemWriteBytes();
+    if (use.inst != load && bytes && bytes % 4 == 0) return true;
+    if (!others--) break;
+  }
   return false;
 }
 
