@@ -356,14 +356,14 @@ void convert_operands_to_common_type(operand& a, operand& b, il_type* type) {
 
 // --- Promotions ---
 
-// As many bits as it has decide. Compilers differ for those of long long, which some leave as it is.
+// As many bits as it has decide. Compilers differ for those of long long, which some left as it is before C++11.
 static il_type* promoted_type_of_bit_field(const il_expr_node* selection) {
   const il_field* field = selection->operands->next->field;
   il_type* type = skip_typerefs(selection->type);
   if (type->kind != tk_integer) return type;
   const uint32_t width = field->bit_size, bits_of_int = target.int_type.size * target.bits_per_char;
   const bool is_long_long = type->integer_kind >= ik_long_long;
-  if (is_long_long && (opt.microsoft_mode || opt.gnu_cplusplus_mode)) return type;
+  if (is_long_long && (opt.microsoft_mode || (opt.gnu_cplusplus_mode && !opt.cplusplus11_mode))) return type;
   if (is_long_long && opt.gnu_c_mode && opt.gnu_version < 40000 && width == target.long_type.size * target.bits_per_char)
     return type;
   integer_kind kind = !field->is_signed_bit_field && width == bits_of_int ? ik_unsigned_int : ik_int;

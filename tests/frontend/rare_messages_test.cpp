@@ -929,6 +929,7 @@ TEST(RareMessages, WhatCastsAndBitFieldsGive) {
       {"2:1363 3:1363 5:1363 6:1363", assigned, {"--gnu_version=30400"}},
       {"2:94", promoted},
       {"", promoted, {"--no_g++"}},
+      {"", promoted, {"--c++11"}},
       {"2:839w 2:839w 3:839w 4:1059w",
        "struct S { }; struct D : S { }; int &f(int c, int *p) { static int s; int x = 1, y = 2; if (c) return *++p;\n"
        "if (c > 1) return c ? s : x; return ++y; }\nS &g(D d) { return d; }\nS *h(D d) { return &d; }"},
