@@ -418,7 +418,9 @@ std::string routine_code(const il_routine* routine) {
   std::string text = own_component(routine);
   const template_instance* instance = routine->symbol ? routine->symbol->function_instance : nullptr;
   if (instance) text += template_argument_codes(instance->of->params, instance->args);
-  text += "__" + qualification(routine->parent_scope, is_private(routine));
+  const std::string outer = qualification(routine->parent_scope, is_private(routine));
+  if (routine->linkage == lk_c) return outer.empty() ? text : text + "__" + outer;       // an operator: "__pl"
+  text += "__" + outer;
   if (routine->is_class_member) text += object_code(type);
   const bool has_result = routine->special_kind != sfk_constructor && routine->special_kind != sfk_destructor &&
                           routine->special_kind != sfk_conversion;
@@ -460,8 +462,8 @@ std::string compressed(const std::string& name) {
 
 bool keeps_its_name(const il_routine* r) {
   const bool is_main = r->name && !strcmp(r->name, "main") && (!r->parent_scope || r->parent_scope->kind == sck_file);
-  const bool is_given = r->has_external_name && !r->is_kernel;
-  return is_given || r->linkage == lk_c || is_main || is_builtin_routine(r);
+  const bool is_given = r->has_external_name && !r->is_kernel, is_operator = r->special_kind == sfk_operator;
+  return is_given || (r->linkage == lk_c && !is_operator) || is_main || is_builtin_routine(r);
 }
 
 } // namespace
