@@ -96,14 +96,21 @@ void c_gen_state::declare_types(il_scope* scope) {
   }
 }
 
+template <class Entity> void c_gen_state::put_linker_words(const Entity& entity, bool may_be_repeated) {
+  std::string words;
+  if (entity.is_dllimport) words += "dllimport ";
+  if (entity.is_dllexport) words += "dllexport ";
+  if (may_be_repeated && entity.storage_class != sc_static) words += "selectany ";
+  if (!words.empty()) put_str("__declspec( " + words + ") ");
+}
+
 // --- Functions ---
 
 void c_gen_state::put_routine_words(const il_routine* routine, bool is_definition) {
   if (routine->storage_class == sc_static) put_str("static ");
   else if (!is_definition) put_str("extern ");
   if (routine->is_kernel) put_str("CL_KERNEL_ENTRY ");
-  else if (routine->may_be_repeated && routine->is_defined && routine->storage_class != sc_static)
-    put_str("__declspec( selectany ) ");
+  else put_linker_words(*routine, routine->may_be_repeated && routine->is_defined);
   if (routine->is_weak) put_str("__attribute__((weak)) ");
   if (routine->is_constructor_attr) put_str("__attribute__((constructor)) ");
   if (routine->is_destructor_attr) put_str("__attribute__((destructor)) ");
@@ -227,7 +234,7 @@ void c_gen_state::declare_variable(il_variable* variable, bool declares, bool de
   else if (variable->storage_class == sc_extern || (value && !defines)) put_str("extern ");
   else if (variable->register_code) put_str("register ");
   const bool may_be_repeated = variable->may_be_repeated || variable->is_selectany;
-  if (may_be_repeated && defines && variable->storage_class != sc_static) put_str("__declspec( selectany ) ");
+  put_linker_words(*variable, may_be_repeated && defines);
   if (variable->is_weak) put_str("__attribute__((weak)) ");
   if (variable->section_name) put_str("__attribute__((section(\"" + std::string(variable->section_name) + "\"))) ");
   if (const il_type* t =

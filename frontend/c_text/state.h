@@ -127,6 +127,7 @@ struct c_gen_state {
   void declare_routine(const il_routine* routine);
   std::string local_declaration(const il_type* type, const std::string& name);
   void define_routine(il_routine* routine);
+  template <class Entity> void put_linker_words(const Entity& entity, bool may_be_repeated);
   void put_routine_words(const il_routine* routine, bool is_definition);
   void declare_variables(il_scope* file_scope);
   void declare_variable(il_variable* variable, bool declares, bool defines);
