@@ -18,6 +18,8 @@ void report_trans_unit_conflict(const declaration& one, const declaration& other
 void report_incompatible_decl(const declaration& one, const declaration& other);
 void report_already_defined(const declaration& one, const declaration& other);
 
+bool have_other_members(const il_type* one, const il_type* other);        // classes of C++ whose fields are alike
+
 // What the types don't tell. Headers that depend on macros make such differences.
 void check_class_declarations(const il_type* one, const il_type* other);       // attributes, member templates
 void check_declarations(const il_routine* one, const il_routine* other);       // default arguments

@@ -3,7 +3,7 @@
 // CHECK: i32[]:504,504,7,0
 // RUN: %fe %s 2>&1 | FileCheck --check-prefix=MESSAGES --allow-empty %s
 // MESSAGES-NOT: incompatible
-// RUN: echo 'int f(a) static int a; { return a; }' > %t && ! %fe %t 2>&1 | FileCheck --check-prefix=STATIC %s
+// RUN: echo 'int f(a) static int a; { return a; }' > %t && (! %fe %t 2>&1) | FileCheck --check-prefix=STATIC %s
 // STATIC: invalid storage class for a parameter
 int later();
 int f(a, b, c) float a; char b; float c; { return (int)(a + c) * 100 + b; }
