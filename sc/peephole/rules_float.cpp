@@ -37,12 +37,6 @@ bool FlushesDenormals(const Match& match) {
          (!match.denormMode || DenormModeAllows(DenormFlushAll, match.denormMode)) &&
          !(match.GetMatchedInst(match.pattern->sourceCount - 1)->flags & SCFlagExactRulesOnly);
 }
-// A NaN among the factors doesn't change its sign with the other one.
-bool KeepsSignOfNan(const Match& match) {
-  const SCInst* sum = match.GetMatchedInst(1);
-  const uint32_t i = match.GetMatchedSrcIndex(1, 0);
-  return !((sum->GetSrcNeg(i) || sum->GetSrcAbs(i)) && match.compiler->shaderInfo->AllowsEveryInst());
-}
 // Of products and sums of halves, clients may prefer the one that rounds once. It keeps denormals.
 bool RoundsOnce(const Match& match) {
   return match.compiler->IsSwitchOn(Switch::F16FmaForMad) &&

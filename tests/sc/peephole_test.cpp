@@ -58,6 +58,18 @@ const std::set<std::string> kNotProven = {
     // drawings/geometry
     "PatternEmitCutToEmitThenCut"};
 
+// A NaN has no sign that counts: these take signs from a factor to another one, or from a product to a factor.
+const std::set<std::string> kMoveSigns = {"PatternMulAddToMadF", "PatternMadNegToMad", "PatternMulNegImmToMulImm",
+                                          "PatternMulAbsAbsToMul", "PatternMul64AbsAbsToMul64"};
+void DropSignOfNan(uint32_t bytes, uint32_t* value) {
+  if (bytes == 2) {
+    for (uint32_t at : {0, 16})
+      if ((*value >> at & 0x7FFF) > 0x7C00) *value &= ~(0x8000u << at);
+  } else if ((*value & 0x7FFFFFFF) > (bytes == 8 ? 0x7FF00000u : 0x7F800000u)) {   // of 8 bytes, the upper half tells
+    *value &= 0x7FFFFFFF;
+  }
+}
+
 // Inexact rules run where programs allow them, or, with isExact, where they change nothing.
 void Prove(const sc::PeepholePattern& rule, uint32_t alternative, bool isExact) {
   NamedSwitches one;
@@ -77,6 +89,10 @@ void Prove(const sc::PeepholePattern& rule, uint32_t alternative, bool isExact) 
       judged.fill = [&](uint32_t at) { return program.Word(at); };
       judged.fillsLocalMemory = true;
       Outcome outcome = judged.Run();
+      const uint32_t result = sc::kPeepholeOpcodes[rule.root().opcodes + alternative];
+      if (kMoveSigns.count(rule.name))
+        for (auto& [reg, values] : outcome.registers)
+          for (uint32_t& value : values) DropSignOfNan(sc::SCOpcodeTable::GetElementSize(result), &value);
       // The signs of zeros are up to the rounding, too.
       for (auto& [reg, values] : outcome.registers)
         for (uint32_t& value : values)
