@@ -116,6 +116,7 @@ void c_gen_state::put_routine_words(const il_routine* routine, bool is_definitio
   if (routine->is_destructor_attr) put_str("__attribute__((destructor)) ");
   if (is_definition && routine->is_inline && routine->storage_class == sc_static) put_str("__inline ");
   if (routine->is_noinline) put_str("__declspec(noinline) ");
+  if (is_definition && routine->is_naked) put_str("__declspec(naked) ");
   if (skip_typerefs(routine->type)->routine_supplement->is_noreturn) put_str("__declspec(noreturn) ");
 }
 
@@ -182,7 +183,7 @@ void c_gen_state::define_routine(il_routine* routine) {
   std::string declarations = std::move(string_arrays);
   for (const auto& [type, name] : function_variables) declarations += local_declaration(type, name) + ";";
   text.insert(declarations_place, declarations);
-  std::string head = declaration(type->return_type, entity_name(routine) + parameter_list(type, body));
+  std::string head = declaration(type->return_type, convention_text(type) + entity_name(routine) + parameter_list(type, body));
   if (!type->routine_supplement->is_prototyped)
     for (const il_variable* p = body->parameters; p; p = p->next)
       head += " " + local_declaration(p->type, entity_name(p)) + ";";

@@ -66,6 +66,7 @@ struct c_gen_state {
   std::string pointer_cast_text(const il_type* type) { return "(" + declaration(type, "*") + ")"; }
   std::string base_type_name(const il_type* type);
   std::string parameter_list(const il_type* routine_type, const il_scope* body);
+  static std::string convention_text(const il_type* routine_type);       // "__stdcall "; as declared
   void declare_type(const il_type* type, bool must_be_complete);
   void put_enum_definition(const il_type* type);
   void put_class_definition(const il_type* type);

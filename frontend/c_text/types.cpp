@@ -13,6 +13,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/c_text/state.h"
 #include "frontend/il/il_state.h"
+#include "frontend/il/text.h"
 #include "frontend/nesting.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
@@ -104,6 +105,7 @@ std::string c_gen_state::declaration(const il_type* type, std::string declarator
     for (; type->kind == tk_typeref && !shows(type); type = type->referenced_type) qualifiers |= type->qualifiers;
     if (drops_const) qualifiers &= ~tq_const;
     const bool is_behind_star = !declarator.empty() && declarator[0] == '*';
+    if (type->kind == tk_routine) declarator = convention_text(type) + declarator;
     if ((type->kind == tk_array || type->kind == tk_routine) && is_behind_star) declarator = "(" + declarator + ")";
     switch (type->kind) {
       case tk_pointer:
@@ -127,6 +129,11 @@ std::string c_gen_state::declaration(const il_type* type, std::string declarator
         return qualifiers_text(qualifiers) + base_type_name(type) + (declarator.empty() ? "" : " ") + declarator;
     }
   }
+}
+
+std::string c_gen_state::convention_text(const il_type* type) {
+  const il_routine_type_supplement& routine = *type->routine_supplement;
+  return routine.calling_convention_is_explicit ? calling_convention_name(routine.calling_convention) : "";
 }
 
 // Of a definition, when it has a body.

@@ -183,10 +183,21 @@ bool is_nested_in(const il_scope* scope) {
          (scope->kind == sck_class || scope->kind == sck_enum || (scope->kind == sck_namespace && !is_std(scope)));
 }
 
-// The class of a function body that the scope belongs to; null: none.
+const default_argument_closure* in_default_argument(const il_type* type) {
+  for (const default_argument_closure& closure : lowering.default_argument_closures)
+    if (closure.type == type) return &closure;
+  return nullptr;
+}
+
+// In a function's body, or in what its parameters are without an argument.
+bool is_of_function(const il_type* type) {
+  return (type->is_local && !type->is_class_member) || in_default_argument(type);
+}
+
+// The class of a function that the scope belongs to; null: none.
 const il_type* local_class_around(const il_scope* scope) {
   for (; scope && scope->kind == sck_class; scope = scope->assoc_type->parent_scope)
-    if (scope->assoc_type->is_local && !scope->assoc_type->is_class_member) return scope->assoc_type;
+    if (is_of_function(scope->assoc_type)) return scope->assoc_type;
   return nullptr;
 }
 
@@ -247,9 +258,14 @@ void mangler::parameters(const il_type* routine_type) {
 // --- Where something belongs ---
 
 void mangler::function_around(const il_type* local) {
+  const default_argument_closure* closure = in_default_argument(local);
+  const il_routine* routine = closure ? closure->routine : local->enclosing_routine;
   text_ += 'Z';
-  if (local->enclosing_routine) encoding(local->enclosing_routine);
+  if (routine) encoding(routine);
   text_ += 'E';
+  if (!closure) return;
+  text_ += 'd';                          // the last parameter is d_, the one in front of it d0_
+  number(closure->place - 1);
 }
 
 // A name and what is in front of it. A template can be known already.
@@ -279,7 +295,9 @@ void mangler::prefix(const il_scope* scope) {
     if (repeats({nullptr, space, false})) return;
     prefix(space->parent_scope);
     const char* name = source_name(space);
-    source_text(*name ? name : std::string("_GLOBAL__N_") + make_module_id());
+    const il_scope* outer = space->parent_scope;
+    const bool is_told = outer && outer->kind == sck_namespace && !*source_name(outer->assoc_namespace);
+    source_text(*name ? name : std::string("_GLOBAL__N_") + (is_told ? "" : make_module_id()));
     remember(space);
   }
 }
@@ -292,7 +310,7 @@ const template_instance* instance_of_class(const il_type* type) {
 
 void mangler::class_component(const il_type* type) {
   const template_instance* instance = instance_of_class(type);
-  name_in(type->parent_scope, instance ? instance->of : nullptr, [&] {
+  name_in(in_default_argument(type) ? nullptr : type->parent_scope, instance ? instance->of : nullptr, [&] {
     if (instance && instance->of->is_stand_in) template_parameter(instance->of->stand_in_position);
     else tag(type);
   });
@@ -300,7 +318,7 @@ void mangler::class_component(const il_type* type) {
 }
 
 void mangler::class_name(const il_type* type) {
-  const bool is_own = type->is_local && !type->is_class_member;
+  const bool is_own = is_of_function(type);
   const il_type* local = is_own ? type : local_class_around(type->parent_scope);
   if (local) function_around(local);
   const bool is_nested = !is_own && is_nested_in(type->parent_scope);
@@ -348,7 +366,8 @@ void mangler::discriminator(const il_type* local) {
 void mangler::tag(const il_type* type) {
   const char* name = source_name(type);
   if (*name) source_text(name);
-  else if (is_cplusplus() && (type->is_class_member || type->is_local)) unnamed_type(type);
+  else if (is_cplusplus() && (type->is_class_member || type->is_local || in_default_argument(type)))
+    unnamed_type(type);
   else source_text(type->name && !is_cplusplus() ? type->name : tag_name(type));
 }
 
@@ -381,9 +400,15 @@ void mangler::unnamed_type(const il_type* type) {
     return !call == !others_call && (!call || mangler().function_of_c("", others_call) == signature);
   };
   uint32_t place = 0;
-  const il_scope* scope =
-      type->is_class_member ? type->parent_scope : function_scope_of_routine(type->enclosing_routine);
-  if (scope) count_until(scope, type, is_alike, place);
+  if (const default_argument_closure* own = in_default_argument(type)) {
+    for (const default_argument_closure& other : lowering.default_argument_closures) {
+      if (other.type == type) break;
+      place += other.routine == own->routine && other.place == own->place && is_alike(other.type);
+    }
+  } else if (const il_scope* scope = type->is_class_member ? type->parent_scope
+                                                           : function_scope_of_routine(type->enclosing_routine)) {
+    count_until(scope, type, is_alike, place);
+  }
   text_ += call ? "Ul" : "Ut";
   if (call) {
     parameters(skip_typerefs(call));

@@ -31,6 +31,7 @@
 #include "frontend/il/sized_type.h"
 #include "frontend/il/text.h"
 #include "frontend/il/tree_walk.h"
+#include "frontend/il/walk.h"
 #include "frontend/lowering/cplusplus.h"
 #include "frontend/lowering/linkage.h"
 #include "frontend/lowering/mangling.h"
@@ -511,6 +512,7 @@ class naming {
     const bool is_outermost = scope->kind == sck_file;
     for (il_routine* r = scope->routines; r; r = r->next) {
       if (opt.emit_spir && has_spir_name(r)) spir_functions_.push_back(r);
+      if (opt.emit_spir && opt.lambdas) find_closures(r);
       if (keeps_its_name(r)) continue;
       renamings_.push_back({r, routine_code(r)});
       if (r->is_kernel) kernels_.push_back({r, r->name});
@@ -563,6 +565,23 @@ class naming {
     if (r->linkage == lk_c || r->is_kernel)
       return opt.spir_mode && (!r->has_external_name || r->is_kernel) && !is_builtin_routine(r);
     return !keeps_its_name(r);
+  }
+
+  static void find_closures(const il_routine* r) {
+    std::vector<default_argument_closure>& known = lowering.default_argument_closures;
+    uint32_t place = 0;
+    for (const il_param_type* p = routine_supplement_of(r).param_types; p; p = p->next) ++place;
+    for (const il_param_type* p = routine_supplement_of(r).param_types; p; p = p->next, --place) {
+      if (!p->default_arg) continue;
+      expr_walk_control control;
+      control.pre_expr_callback = [&](il_expr_node* node, expr_walk_control&) {
+        const il_type* type = skip_typerefs(node->type);
+        if (is_class_kind(type->kind) && type->class_supplement->is_lambda_closure && !type->is_local &&
+            std::none_of(known.begin(), known.end(), [&](const auto& other) { return other.type == type; }))
+          known.push_back({type, r, place});
+      };
+      walk_expr_tree(p->default_arg, control);
+    }
   }
 
   void block(il_scope* scope, const std::string& routine, uint32_t& number) {

@@ -9,9 +9,13 @@
 
 namespace fe {
 
+// int f(int a = []{ return 1; }(), int b = 2): its type, f, and the second parameter from the end.
+struct default_argument_closure { const il_type* type; const il_routine* routine; uint32_t place; };
+
 struct lowering_state {                // of a translation unit
   std::unordered_map<const source_corresp*, const il_scope*> homes; // with -g: see lowering/source_view.h
   std::unordered_map<const il_routine*, std::string> spir_names;       // of functions in C++
+  std::vector<default_argument_closure> default_argument_closures;     // for SPIR's names
   std::unordered_map<const il_type*, std::string> signature_codes;     // of function templates, by their patterns
   uint32_t unnamed_types = 0;            // that have got a name
   std::unordered_map<const void*, uint32_t> numbers;       // of blocks and unnamed types where they are, see names.cpp

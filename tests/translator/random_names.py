@@ -52,7 +52,7 @@ class Program(generators.Choices):
         self.lines = [START + MODERN * self.is_modern]
         for _ in range(self.random.randint(15, 30)):
             self.pick([self.function, self.function, self.member_functions, self.function_template, self.function_template,
-                       self.function_template, self.class_template, self.local_class] + [self.modern_template] * 3 * self.is_modern)()
+                       self.function_template, self.class_template, self.local_class] + ([self.modern_template] * 3 + [self.default_closures]) * self.is_modern)()
 
     def name(self, start):
         self.names += 1
@@ -135,6 +135,14 @@ class Program(generators.Choices):
         scope = self.add(f"inline int {name}(int x) {{ struct L {{ int g(int y) {{ return y; }} struct I {{ int h() {{ return 1; }} }}; }} l; "
                  f"L::I i; {{ struct L {{ int g(int y) {{ return y + 1; }} }} l; x += l.g(x); }} return l.g(x) + i.h(); }}")
         self.call(f"{name}(1)", scope)
+
+    def default_closures(self):
+        """Functions that stand in what other functions take without an argument."""
+        closure = lambda: f"[]({self.pick(['int', 'char'])} x) -> int {{ for (;;); }}(3)"
+        name = self.name("C")
+        given = ", ".join(f"int = {' + '.join(closure() for _ in range(self.random.randint(1, 3)))}"
+                          for _ in range(self.random.randint(1, 3)))
+        self.call(f"any<{name}>().m()", self.add(f"struct {name} {{ int m({given}) {{ for (;;); }} }};"))
 
     def parameters(self):
         kinds = self.random.choices(["class", "int"], [3, 1], k=self.random.randint(1, 3))
