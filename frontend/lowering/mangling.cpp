@@ -5,6 +5,8 @@
 #include <cstdio>
 #include <cstring>
 #include <string_view>
+#include <tuple>
+#include <utility>
 #include <vector>
 
 #include "frontend/base/file_name.h"
@@ -144,6 +146,7 @@ class mangler {
   std::string text_;
   std::vector<candidate> known_;
   const il_type* signature_ = nullptr;  // whose parameters expressions name
+  uint32_t depth_ = 0;                  // of the lists of parameters that are open
 };
 
 // --- What was there before ---
@@ -203,13 +206,14 @@ const il_type* local_class_around(const il_scope* scope) {
 
 void mangler::encoding(const il_routine* r) {
   const il_type *type = skip_typerefs(r->type), *signature = type;
-  if (r->linkage == lk_c) {
+  if (r->linkage == lk_c || r == il.header.main_routine) {
     source_text(source_name(r));
-    return parameters(type);
+    if (opt.spir_mode && r != il.header.main_routine) parameters(type);    // else linkers know the plain name
+    return;
   }
   const template_instance* instance = r->symbol ? r->symbol->function_instance : nullptr;
   if (instance) signature = instance->of->pattern;
-  signature_ = signature;
+  const std::pair around(std::exchange(signature_, signature), std::exchange(depth_, 0));
   const il_type* local = local_class_around(r->parent_scope);
   if (local) function_around(local);
   const bool is_nested = is_nested_in(r->parent_scope);
@@ -223,6 +227,7 @@ void mangler::encoding(const il_routine* r) {
       r->special_kind != sfk_constructor && r->special_kind != sfk_destructor && r->special_kind != sfk_conversion;
   if (instance && has_result) this->type(signature->return_type);
   parameters(signature);
+  std::tie(signature_, depth_) = around;
 }
 
 void mangler::function_name(const il_routine* r, const il_type* signature) {
@@ -246,11 +251,13 @@ void mangler::function_name(const il_routine* r, const il_type* signature) {
 void mangler::parameters(const il_type* routine_type) {
   const il_routine_type_supplement& supplement = *routine_type->routine_supplement;
   constexpr type_qualifier_set kOwn = tq_const | tq_volatile | tq_restrict;
+  ++depth_;
   for (const il_param_type* p = supplement.param_types; p; p = p->next) {
     const il_type* own = p->type;  // its own qualifiers are the function's affair
     while (is_cplusplus() && own->kind == tk_typeref && (own_qualifiers(own) & kOwn)) own = own->referenced_type;
     expandable_type(own, p->is_pack);
   }
+  --depth_;
   if (supplement.has_ellipsis) text_ += 'z';
   else if (!supplement.param_types) text_ += 'v';
 }
@@ -459,7 +466,7 @@ void mangler::type(const il_type* given) {
   qualifiers(set);
   const uint8_t access = opencl_image_access_kind(given) % 3;  // of a built-in function's images nothing is said
   if (access) text_ += access == 1 ? "U1R" : "U1W";
-  const bool is_known = set && (repeats(t) || (is_class_kind(t->kind) && standard_class(t)));
+  const bool is_known = (set && repeats(t)) || (is_class_kind(t->kind) && standard_class(t));
   if (!is_known) plain_type(t);
   if (set || access) remember(given);
 }
@@ -711,7 +718,7 @@ void mangler::expression(const pattern_node* node) {
       bool is_unknown = false;
       for (const pattern_node* arg = callee->next; arg; arg = arg->next) is_unknown |= has_unknown_type(arg);
       text_ += "cl";
-      if (callee->kind == pnk_function && is_unknown) unresolved_name(callee);
+      if (callee->kind == pnk_function && is_unknown && !callee->operands) unresolved_name(callee);
       else expression(callee);
       operands(callee->next);
       text_ += 'E';
@@ -733,12 +740,14 @@ void mangler::expression(const pattern_node* node) {
       const il_param_type* p = signature_ ? signature_->routine_supplement->param_types : nullptr;
       size_t place = 0;
       while (p && (!p->name || strcmp(p->name, node->name->name))) p = p->next, ++place;
-      text_ += "fp";
+      text_ += depth_ ? "fL" + std::to_string(depth_ - 1) + 'p' : "fp";
       if (p) qualifiers(own_qualifiers(p->type));
       return number(place);
     }
     case pnk_function: return entity(node->symbol->routine, true);
-    case pnk_variable: return entity(node->symbol->variable, false);
+    case pnk_variable:
+      return entity(node->symbol->kind == sk_field ? static_cast<const source_corresp*>(node->symbol->field)
+                                                   : node->symbol->variable, false);
     case pnk_type: return type(node->type);
     case pnk_member: return unresolved_name(node);
     default: text_ += "1?";

@@ -23,6 +23,7 @@ namespace {
 // Of two operators, the one with the larger number takes the operand between them.
 int precedence_of(uint8_t operator_kind) {
   switch (operator_kind) {
+    case 39: return 13;  // ->*
     case 7:
     case 8:
     case 9: return 12;  // * / %
@@ -362,7 +363,8 @@ class tree_reader {
       }
     } else if (s && s->kind == sk_parameter) {
       node = make(pnk_parameter);
-    } else if (s && (s->kind == sk_variable || s->kind == sk_static_data_member || s->kind == sk_routine)) {
+    } else if (s && (s->kind == sk_variable || s->kind == sk_static_data_member || s->kind == sk_routine ||
+                     (s->kind == sk_field && scope))) {
       node = make(s->kind == sk_routine ? pnk_function : pnk_variable);
       node->symbol = s;
     } else {

@@ -30,16 +30,23 @@ struct Plain { int x; int get(int); struct Inner { int z; }; enum Kind { one, tw
 template <class T> struct Box { T value; struct Inner { T z; }; template <class U> struct Other { U u; }; };
 namespace M { struct Plain { int x; struct Inner { int z; }; enum Kind { one, two }; }; template <class T, class U> struct Pair { T t; U u; }; }
 }
+namespace std {
+template <class C> struct char_traits { };
+template <class T> struct allocator { };
+template <class C, class T = char_traits<C>, class A = allocator<C> > struct basic_string { C *text; };
+typedef basic_string<char> string;
+}
 """
 MODERN = """
 template <class... T> struct List { };
 enum class Scoped { red, green };
 template <class T, class U> T plus(T, U);
+namespace N { int known(int); }
 struct Has { int y; Has *p; int get(); template <class T> T as(int); };
 """
 SCALARS = ["int", "unsigned", "char", "signed char", "unsigned char", "short", "unsigned short", "long", "unsigned long",
            "float", "bool"]
-CLASSES = ["Plain", "Plain::Inner", "Colour", "Plain::Kind", "N::Plain", "N::Plain::Inner", "N::Colour", "N::M::Plain"]
+CLASSES = ["Plain", "Plain::Inner", "Colour", "Plain::Kind", "N::Plain", "N::Plain::Inner", "N::Colour", "N::M::Plain", "std::string"]
 BINARY = ["+", "-", "*", "/", "%", "^", "&", "|", "<", ">", "<<", ">>", "==", "!=", "<=", ">=", "&&", "||", ",", "+=", "-=",
           "*=", "/=", "%=", "^=", "&=", "|=", "<<=", ">>="]
 UNARY = ["+", "-", "*", "&", "~", "!", "++", "--"]
@@ -181,7 +188,7 @@ class Program(generators.Choices):
     def modern_template(self):
         name = self.name("d")
         value = self.pick(["a + b", "a * 2 - b", "(a, b)", "a ? a : b", "-a", "!b", "a < b", "T(b)", "(T)a", "T()", "U(1) + a",
-                           "sizeof(a) + b", "plus(a, b)", "plus(a, 3)", "plus(plus(a, b), b)", "static_cast<T>(b)", "a += b", "a--",
+                           "sizeof(a) + b", "plus(a, b)", "plus(a, 3)", "N::known(a)", "any<Has *>()->*&Has::y", "plus(plus(a, b), b)", "static_cast<T>(b)", "a += b", "a--",
                            "*&a", "Same<T>::size + a", "any<T>()", "any<T>() + any<U>()", "::plus(a, b)", "a == 3", "a << 'a'", "a || true"])
         if self.chance(0.3):
             of = self.pick(["x", "x.y", "*x.p", "x.get()", "x.get() + x.y", "x.p->y", "x.p[2]", "(&x)->y", "x.template as<int>(3)", "x.p->get()"]).replace("x", "a", 1).replace("+ x", "+ a")
