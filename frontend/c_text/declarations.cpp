@@ -183,7 +183,8 @@ void c_gen_state::define_routine(il_routine* routine) {
   std::string declarations = std::move(string_arrays);
   for (const auto& [type, name] : function_variables) declarations += local_declaration(type, name) + ";";
   text.insert(declarations_place, declarations);
-  std::string head = declaration(type->return_type, convention_text(type) + entity_name(routine) + parameter_list(type, body));
+  std::string head =
+      declaration(type->return_type, convention_text(type) + entity_name(routine) + parameter_list(type, body));
   if (!type->routine_supplement->is_prototyped)
     for (const il_variable* p = body->parameters; p; p = p->next)
       head += " " + local_declaration(p->type, entity_name(p)) + ";";
