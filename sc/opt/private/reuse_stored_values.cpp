@@ -7,8 +7,15 @@
 //     z = a[2]                  →  z = phi(y, x)
 //
 // The walk takes blocks in the order of the dominator tree, so it has seen all that was stored on each way to a load.
-// What it knows of an array holds for one era. A store to an unknown place begins another one, and so does a block
-// where ways meet that have stored something.
+// What it knows of a place outlives stores whose distance from it is known: those of the same base, or of none like it.
+//
+//     a[i].x = x, a[i].y = y, z = a[i].x      →  z = x
+//     a[i].x = x, a[j].y = y, z = a[i].x         may be y
+//
+// So a state of an array knows since when all stores have had one base. Where ways meet that have stored something,
+// nothing is known of that.
+#include <algorithm>
+
 #include "sc/core/build.h"
 #include "sc/core/dominators.h"
 #include "sc/opt/private/passes.h"
@@ -42,18 +49,23 @@ class StoredValues {
         places_(arena_, 64),
         known_(arena_),
         undo_(arena_),
-        eras_(arena_, 64),
+        numbers_(arena_, 64),
+        states_(arena_),
         made_(arena_) {}
 
   void Run() {
     known_.PushBack({});
+    states_.PushBack({});
     SCDominator(cfg_).Compute();
     for (const FuncRegion* function : cfg_->functions) Walk(function->entry);
   }
 
  private:
+  struct State {  // of an array
+    const SCOperand* base;  // of all stores …
+    uint32_t since;         // … behind this other state, or itself
+  };
   struct Value {  // of a dword's bytes
-    uint32_t era;
     const SCOperand* state;  // of the array, right behind the access
     SCSource source;         // what was stored there, or loaded from there …
     const SCBlock* block;    // … and where
@@ -95,17 +107,29 @@ class StoredValues {
     SCRefineMemoryAccess access;
     if (inst->IsPhi()) {
       const int32_t only = inst->GetUniquePhiSource();
-      if (only >= 0) eras_.SetPair(inst->GetDst(), EraOf(inst->GetSrc(only)));
+      if (only >= 0) numbers_.SetPair(inst->GetDst(), NumberOf(inst->GetSrc(only)));
     } else if (access.Read(inst) && access.offset % access.size == 0) {
       if (inst->IsLoad()) Load(access, state);
       else Store(access, state);
     }
   }
 
-  uint32_t EraOf(const SCOperand* state) {
-    uint32_t era = eras_.Lookup(state);
-    if (!era) eras_.SetPair(state, era = ++lastEra_);
-    return era;
+  uint32_t NumberOf(const SCOperand* state) {
+    uint32_t number = numbers_.Lookup(state);
+    if (!number) {
+      numbers_.SetPair(state, number = states_.size());
+      states_.PushBack({nullptr, number});
+    }
+    return number;
+  }
+
+  // Whether nothing has been stored since but through this base.
+  bool IsCurrent(const Value& value, const SCOperand* base, const SCOperand* state) {
+    if (!value.state) return false;
+    const uint32_t then = NumberOf(value.state), now = NumberOf(state);
+    if (then == now) return true;
+    const State &old = states_[then], &current = states_[now];
+    return current.base == base && (current.since == then || (old.base == base && old.since == current.since));
   }
 
   uint32_t PlaceOf(const SCRefineMemoryAccess& access, const SCOperand* state) {
@@ -126,23 +150,24 @@ class StoredValues {
 
   void Store(const SCRefineMemoryAccess& access, const SCOperand* state) {
     const SCInst* store = access.inst;
-    if (!access.base) eras_.SetPair(store->GetDst(), EraOf(state));
-    Know(PlaceOf(access, state), {EraOf(store->GetDst()), store->GetDst(), store->src(2), store->block,
-                                  uint8_t(access.offset % 4), uint8_t(access.size)});
+    const uint32_t before = NumberOf(state), since = states_[before].base == access.base ? states_[before].since : before;
+    numbers_.SetPair(store->GetDst(), states_.size());
+    states_.PushBack({access.base, since});
+    Know(PlaceOf(access, state),
+         {store->GetDst(), store->src(2), store->block, uint8_t(access.offset % 4), uint8_t(access.size)});
   }
 
   void Load(const SCRefineMemoryAccess& access, const SCOperand* state) {
     SCInst* load = access.inst;
     const uint32_t place = PlaceOf(access, state), first = access.offset % 4;
     const Value& value = known_[place];
-    // What was stored through a variable lasts until the next store.
-    const bool isCurrent = access.base ? value.state == state : value.era == EraOf(state);
     // A scalar is what it was in the same round of the same loop. Vectors are kept for each lane.
-    const bool isThere = isCurrent && (!value.source.opnd->IsScalarRegister() || value.block == load->block);
+    const bool isThere = IsCurrent(value, access.base, state) &&
+                         (!value.source.opnd->IsScalarRegister() || value.block == load->block);
     if (!isThere || first < value.first || first + access.size > value.first + value.size) {
       if (access.size != 4) return;
       SCOperand* met = access.base ? nullptr : Meet(access, place, state);
-      Know(place, {EraOf(state), state, {met ? met : load->GetDst(), 4, 0}, load->block, 0, 4});
+      Know(place, {state, {met ? met : load->GetDst(), 4, 0}, load->block, 0, 4});
       if (!met) return;
       load->block->InsertBefore(load, Build(cfg_->compiler, op::V_MOV_B32, To(load), met));
       return load->Remove();
@@ -211,8 +236,8 @@ class StoredValues {
   HashMap<Place, uint32_t, PlaceTraits> places_;
   Vector<Value> known_;  // by place, from 1
   Vector<Undo> undo_;
-  HashMap<const SCOperand*, uint32_t, IdTraits> eras_;  // by state
-  uint32_t lastEra_ = 0;
+  HashMap<const SCOperand*, uint32_t, IdTraits> numbers_;  // of states; phis of one source have that one's
+  Vector<State> states_;                                   // from 1
   Vector<SCInst*> made_;  // phis for the load at hand
   uint32_t steps_ = 0;    // … and how far it may still look
 };
@@ -222,11 +247,11 @@ class StoredValues {
 class OverwrittenStores {
  public:
   explicit OverwrittenStores(SCCFG* cfg)
-      : cfg_(cfg), arena_(cfg->compiler->passArena()), eras_(arena_), overwritten_(arena_, 64), before_(arena_, 16) {}
+      : cfg_(cfg), arena_(cfg->compiler->passArena()), reads_(arena_), overwritten_(arena_, 64), before_(arena_, 16) {}
 
   void Run() {
     for (SCBlock* block : cfg_->blocks) {
-      blockStart_ = lastEra_;
+      blockStart_ = clock_;
       for (SCInst *inst = block->GetLastInst(), *next; inst; inst = next) {
         next = inst->GetPrevInst();
         if (!inst->IsPhi()) Visit(inst);
@@ -241,25 +266,31 @@ class OverwrittenStores {
   }
 
  private:
+  struct Reads {            // of an array: when, on the walk
+    uint32_t last, other;   // the last one of all, and the last one of another base than that
+    const SCOperand* base;
+  };
+
   void Visit(SCInst* inst) {
     for (const SCSource& source : inst->srcs()) {
       if (!source.opnd || source.opnd->kind != kind::ScratchGlobalState) continue;
-      uint32_t& era = eras_.At(source.opnd->reg);  // ends when the array may be read anywhere
-      if (era <= blockStart_) era = ++lastEra_;
+      Reads& reads = reads_.At(source.opnd->reg);
       SCRefineMemoryAccess access;
-      if (!access.Read(inst) || access.base) {
-        if (!inst->IsStore()) era = ++lastEra_;
+      if (!access.Read(inst) || access.offset % access.size) {
+        if (!inst->IsStore()) reads.last = reads.other = ++clock_;   // from anywhere
         continue;
       }
-      const Place place = {uint32_t(source.opnd->reg), nullptr, access.offset / 4};
+      const Place place = {uint32_t(source.opnd->reg), access.base, access.offset / 4};
+      const uint32_t otherRead = reads.base == access.base ? reads.other : reads.last;
       if (inst->IsLoad()) {
         overwritten_.SetPair(place, 0);
-      } else if (overwritten_.Lookup(place) == era) {
+        reads = {++clock_, otherRead, access.base};
+      } else if (overwritten_.Lookup(place) > std::max(otherRead, blockStart_)) {
         before_.SetPair(inst->GetDst(), source.opnd);
         inst->Remove();
         return;
       } else if (access.size == 4) {
-        overwritten_.SetPair(place, era);
+        overwritten_.SetPair(place, ++clock_);
       }
     }
   }
@@ -276,10 +307,10 @@ class OverwrittenStores {
 
   SCCFG* cfg_;
   Arena* arena_;
-  Vector<uint32_t> eras_;                              // by array
-  HashMap<Place, uint32_t, PlaceTraits> overwritten_;  // the era in which that happens further down
+  Vector<Reads> reads_;                                // by array
+  HashMap<Place, uint32_t, PlaceTraits> overwritten_;  // when the walk has seen that, further down
   HashMap<SCOperand*, SCOperand*, IdTraits> before_;   // the state in front of a store that is gone
-  uint32_t lastEra_ = 0, blockStart_ = 0;
+  uint32_t clock_ = 0, blockStart_ = 0;
 };
 
 }  // namespace
