@@ -107,7 +107,7 @@ bool hoistsSamples(Compiler* c) {
 }
 // Samples in ifs keep their coordinates in registers, which no call may overwrite: not when registers run out.
 bool samplesMove(Compiler* c) {
-  return pixel(c) && direct(c) && c->IsSwitchOn(Switch::SinkSamples) && c->switches.ifConversionMode != 3 &&
+  return pixel(c) && c->IsSwitchOn(Switch::SinkSamples) && c->switches.ifConversionMode != 3 &&
          !c->retry->Has(CompileRetryState::ScratchPrepared) && !(c->cfg->pipelineFlags & SCCFG::HasCalls);
 }
 bool limitsEmits(Compiler* c) {

@@ -9,7 +9,7 @@
 //
 // Most samples find the image's level by how far the coordinates of a quad's pixels are apart. Where the if may part
 // these, such a sample gets a block of its own. There the pixels beside those that came run, too: what they need was
-// computed above the if.
+// computed above the if. Loads from images and buffers that nobody writes move likewise, and need no neighbours.
 #include "sc/core/dominators.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/shader_info.h"
@@ -31,7 +31,7 @@ class SampleSinker {
     for (SCBlock* block : cfg_->blocks)
       if (IsOnTop(block))
         for (SCInst* inst : block->insts)
-          if ((inst->IsSample() || inst->IsGather4()) && !(inst->flags & SCFlagKeep) && !GivesStatus(inst))
+          if ((Samples(inst) || IsReadOnlyLoad(inst)) && !(inst->flags & SCFlagKeep) && !GivesStatus(inst))
             samples_.PushBack({inst, nullptr});
     FindOrigins();
     for (Sample& sample : samples_) sample.target = TargetOf(sample.inst);
@@ -57,13 +57,21 @@ class SampleSinker {
       }
   }
 
+  static bool Samples(const SCInst* inst) { return inst->IsSample() || inst->IsGather4(); }
+  static bool IsReadOnlyLoad(const SCInst* inst) {
+    if (!inst->IsLoad() || !(inst->IsImage() || inst->IsBuffer()) || inst->GetDst()->kind != kind::VectorTemp) return false;
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
+      if (inst->GetSrc(i) && inst->GetSrc(i)->IsSpecialRegKind()) return false;
+    return true;
+  }
   static bool ReadsNeighbours(const SCInst* inst) {
-    return inst->opcode != op::IMAGE_SAMPLE_L && inst->opcode != op::IMAGE_SAMPLE_LZ &&
+    return Samples(inst) && inst->opcode != op::IMAGE_SAMPLE_L && inst->opcode != op::IMAGE_SAMPLE_LZ &&
            inst->opcode != op::IMAGE_GATHER4_L && inst->opcode != op::IMAGE_GATHER4_LZ;
   }
 
   // Where no memory is, such a sample only writes the status: the rest of its registers must hold zeros before.
   static bool GivesStatus(const SCInst* inst) {
+    if (const SCInstMemBuf* load = inst->As<SCInstMemBuf>()) return load->tfe;
     return inst->As<SCInstImage>()->imageFlags & (SCInstImage::Tfe | SCInstImage::Lwe);
   }
 
@@ -100,7 +108,7 @@ class SampleSinker {
     for (SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts) {
         const SCInstInternalOp0* input = inst->opcode == op::INPUT_REGISTER ? inst->As<SCInstInternalOp0>() : nullptr;
-        if (inst->IsSample() || inst->IsGather4()) mark(inst, FromSample);
+        if (Samples(inst)) mark(inst, FromSample);
         if (input && input->markerKind == SCInstInternalOp0::PixelInput) mark(inst, FromInput);
       }
     while (!queue.empty()) {
