@@ -166,7 +166,7 @@ class StoredValues {
                          (!value.source.opnd->IsScalarRegister() || value.block == load->block);
     if (!isThere || first < value.first || first + access.size > value.first + value.size) {
       if (access.size != 4) return;
-      SCOperand* met = access.base ? nullptr : Meet(access, place, state);
+      SCOperand* met = Meet(access, place, state);
       Know(place, {state, {met ? met : load->GetDst(), 4, 0}, load->block, 0, 4});
       if (!met) return;
       load->block->InsertBefore(load, Build(cfg_->compiler, op::V_MOV_B32, To(load), met));
@@ -224,7 +224,7 @@ class StoredValues {
         made_.PushBack(phi);
         return phi->GetDst();
       }
-      if (!store.Read(inst) || !inst->IsStore() || store.base) return nullptr;
+      if (!store.Read(inst) || !inst->IsStore() || store.base != load.base || store.offset % store.size) return nullptr;
       if (store.offset / 4 == load.offset / 4) return store.size == 4 ? whole(inst->src(2)) : nullptr;
       state = StateRead(inst);
     }
