@@ -81,7 +81,7 @@ bool PushesModifiers(const Match& match) {
   const SCInstVectorAlu* move = match.GetMatchedInst(0)->AsVectorAlu();
   const SCInst* definition = move->GetSrcDefInst(0);
   const SCInstVectorAlu* alu = definition ? definition->AsVectorAlu() : nullptr;
-  if (!alu || !(move->clamp || move->outputModifier) || alu->row().dstType != SCTypeFloat || alu->precise) return false;
+  if (!alu || !(move->clamp || move->outputModifier) || alu->row().dstType != SCTypeFloat) return false;
   const SCSource& source = move->src(0);
   if (source.opnd->uses.size() > 1 || source.subloc || source.size < SCOpcodeTable::GetElementSize(alu->opcode) ||
       move->ModifiesSources())
