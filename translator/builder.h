@@ -90,6 +90,8 @@ class T2lBuilder {
   // To, from and between complex and imaginary numbers (complex.cpp).
   llvm::Value* convertComplex(llvm::Value* value, const fe::il_type* from, const fe::il_type* to);
   llvm::Value* makeComplex(llvm::Value* real, llvm::Value* imaginary);
+  llvm::Value* splitComplex(llvm::Value* value);       // as calls pass it: isPassedInParts
+  llvm::Value* joinComplex(llvm::Value* parts);
 
   // --- Operators. `type` is that of the operands (of a shift, of the left one).
 

@@ -13,6 +13,18 @@ llvm::Value* T2lBuilder::makeComplex(llvm::Value* real, llvm::Value* imaginary) 
   return irBuilder.CreateInsertElement(value, imaginary, uint64_t(1), "complex");
 }
 
+llvm::Value* T2lBuilder::splitComplex(llvm::Value* value) {
+  llvm::Type* part = value->getType()->getScalarType();
+  llvm::Value* parts = llvm::UndefValue::get(llvm::StructType::get(part, part));
+  for (unsigned i : {0, 1})
+    parts = irBuilder.CreateInsertValue(parts, irBuilder.CreateExtractElement(value, i, "part"), i, "parts");
+  return parts;
+}
+
+llvm::Value* T2lBuilder::joinComplex(llvm::Value* parts) {
+  return makeComplex(irBuilder.CreateExtractValue(parts, 0, "part"), irBuilder.CreateExtractValue(parts, 1, "part"));
+}
+
 llvm::Value* T2lBuilder::convertComplex(llvm::Value* value, const il_type* from, const il_type* to) {
   if (is_complex_type(from) && is_bool_type(to)) return irBuilder.CreateZExt(toBool(value, from), translator.typeConverter.getLLVMType(to), "conv");
   llvm::Type* type = translator.typeConverter.getLLVMType(to);
