@@ -330,4 +330,12 @@ void check_parameter_not_abstract(il_type* type, const source_position& position
     report_abstract_class(msg_abstract_class_param, object, position, is_lenient ? sev_warning : sev_error);
 }
 
+void check_result_not_abstract(il_type* type, const source_position& position) {
+  il_type* object = skip_typerefs(type);
+  if (!is_cplusplus() || !is_class_kind(object->kind) || opt.gnu_cplusplus_mode) return;
+  if (object->is_incomplete && diag.trial_has_failed) return;            // perhaps nobody wants this instance
+  if (object->is_incomplete) add_to_dependent_type_fixup_list(object, dtf_return_type, object, false, position);
+  else if (object->is_abstract) report_abstract_class(msg_function_returning_abstract_class, object, position);
+}
+
 } // namespace fe

@@ -725,9 +725,8 @@ void process_dependent_type_fixups(symbol* completed) {
         set_array_type_size(type, false);
         if (is_abstract_class_type(element))
           report_abstract_class(msg_array_of_abstract_class, element, fixup->position);
-      } else if (fixup->kind == dtf_return_type && type->kind == tk_routine) {
-        set_routine_calling_method_flag(type, fixup->position);
       }
+      if (fixup->kind == dtf_return_type) check_result_not_abstract(type, fixup->position);
       if (fixup->kind == dtf_parameter) check_parameter_not_abstract(type, fixup->position);
       found = true;
     }

@@ -140,7 +140,7 @@ static void settle_deduced_result(il_type* type, const il_statement* body) {
   if (has_kind(type->return_type, tk_unknown)) type->return_type = void_type();
   else if (!is_single && !is_error_type(type->return_type))
     diag_at(strict_error_or(sev_warning), msg_lambda_return_must_be_only_construct, body->position);
-  set_routine_calling_method_flag(type, body->position);
+  check_result_not_abstract(type->return_type, body->position);
 }
 
 static void cache_token(token_kind token, token_cache& tokens) {         // that nobody wrote

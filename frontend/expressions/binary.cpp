@@ -472,7 +472,8 @@ void build_compound_assignment(const operator_use& use) {
       if (op.token == tok_slash_assign || op.token == tok_percent_assign) warn_of_zero_divisor(op.token, left, right);
       if (is_shift) {
         warn_of_shift_count(right, type);
-        promote_operand(right);
+        if (opt.source_dialect != dialect_old_c) promote_operand(right);
+        else convert_operand_to_type(right, determine_arithmetic_conversions(left, right));
       } else if (!opt.c99_mode || !determine_imaginary_arithmetic(op.token, left, right, op.at, common, kind)) {
         convert_operand_to_type(right, determine_arithmetic_conversions(left, right));
       }

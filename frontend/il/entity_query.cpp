@@ -137,7 +137,11 @@ void set_routine_inline_flag(il_routine* routine, bool is_inline) {
   routine->is_inline = is_inline;
 }
 
-void mark_routine_defined(il_routine* routine) { routine->is_defined = true; }
+void mark_routine_defined(il_routine* routine) {
+  if (!routine->is_defined && trace.debug_tracing && debug_flag_is_set_for_entity("needed_flags", routine, iek_routine))
+    fprintf(diag.debug_output_file, "Setting defined on rout %s\n", routine->name ? routine->name : "<unnamed>");
+  routine->is_defined = true;
+}
 
 // --- Where an entity is declared ---
 

@@ -326,20 +326,16 @@ void copy_type_contents(const il_type* from, il_type* to, bool keep_defaults) {
   to->next = next;
   to->based_types = nullptr;
   to->decl_position_supplement = nullptr;
-  il_type* component = nullptr;
-  dependent_type_fixup_kind fixup = dtf_return_type;
   if (to->kind == tk_routine) {
     to->routine_supplement = supplement ? supplement : alloc_routine_type_supplement();
     *to->routine_supplement = *from->routine_supplement;
     to->routine_supplement->param_types = copy_param_type_list(from->routine_supplement->param_types, keep_defaults);
-    component = skip_typerefs(to->return_type);
   } else if (to->kind == tk_array) {
     if (to->has_vla_dimension) copy_vla_dimension(from, to);
-    component = skip_typerefs(innermost_array_element_type(to));
-    fixup = dtf_array_element;
+    il_type* element = skip_typerefs(innermost_array_element_type(to));
+    if (element->is_incomplete && is_class_kind(element->kind))
+      add_to_dependent_type_fixup_list(element, dtf_array_element, to, false, null_source_position);
   }
-  if (component && component->is_incomplete && is_class_kind(component->kind))
-    add_to_dependent_type_fixup_list(component, fixup, to, false, null_source_position);
 }
 
 il_type* make_routine_type_copy(il_type* type, bool keep_defaults) {
@@ -362,9 +358,6 @@ template <class Has, class Strip> static il_type* without_param_part(il_type* ty
 }
 
 // --- Routine types ---
-
-// Of functions that return a class with a copy constructor. Constructors aren't read yet.
-void set_routine_calling_method_flag(il_type*, const source_position&) {}
 
 il_param_type* make_param_type(il_type* type, const source_position& position) {
   il_param_type* param = alloc_param_type(type);
@@ -389,7 +382,6 @@ il_type* make_routine_type(il_type* return_type, std::initializer_list<il_type*>
     if (!param) break;
     append_param_type(type, param);
   }
-  set_routine_calling_method_flag(type, null_source_position);
   return type;
 }
 

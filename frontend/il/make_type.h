@@ -70,7 +70,6 @@ il_type* append_param_type(il_type* routine_type, il_type* type);
 il_type* make_routine_type_copy(il_type* type, bool keep_defaults);
 void copy_type_contents(const il_type* from, il_type* to, bool keep_defaults);
 il_param_type* copy_param_type_list(const il_param_type* list, bool keep_defaults);
-void set_routine_calling_method_flag(il_type* routine_type, const source_position& position);
 
 // Types with something taken off.
 il_type* skip_unqualified_typerefs(il_type* type);       // without top-level qualifiers; typedef names stay

@@ -32,6 +32,7 @@ void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_s
 void type_suffix_to_text(const il_type* type, bool close_pending, text_output_control& out);
 void param_list_to_text(const il_type* routine_type, text_output_control& out);
 void template_args_to_text(const il_template_arg* first, const il_template_arg* end, text_output_control& out);
+void pattern_to_text(const char* words, text_output_control& out);                     // of what depends on parameters
 void qualifiers_to_text(type_qualifier_set qualifiers, bool trailing_space, text_output_control& out);
 const char* integer_kind_name(integer_kind kind);        // "uchar", in every source language
 const char* float_kind_name(float_kind kind);            // "half"
@@ -43,6 +44,7 @@ void entry_name_to_text(const source_corresp* entity, il_entry_kind kind, text_o
 
 // Values. `need_parens`: an operator or a cast stands before the text.
 void constant_to_text(const il_constant* constant, bool need_parens, text_output_control& out);
+void template_constant_to_text(const il_constant* argument, text_output_control& out);  // what a reference names
 void integer_constant_to_text(const il_constant* constant, bool cast_done, bool need_parens, text_output_control& out);
 void char_to_text(char c, text_output_control& out);     // escaped as in a literal
 const char* builtin_operation_name(builtin_operation_kind kind); // "__is_class"

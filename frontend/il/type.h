@@ -158,6 +158,7 @@ struct il_routine_type_supplement {
   bool warn_unused_result : 1;
   bool is_const_function : 1;
   bool calling_convention_is_explicit : 1;
+  bool has_trailing_result : 1;      // written "auto f() -> int"
   bool args_are_used : 1;            // by /*ARGSUSED*/: no remarks on parameters
   linkage_kind linkage : 2;
   type_qualifier_set this_qualifiers : 12; // of the object of a member function

@@ -2,7 +2,11 @@
 //
 // Typedefs are written by name. One exception: a name for an OpenCL vector is written as the vector,
 // "float4", since that says more.
+#include <algorithm>
+#include <cctype>
 #include <cstdio>
+#include <sstream>
+#include <vector>
 
 #include "frontend/base/job.h"
 #include "frontend/base/settings.h"
@@ -58,8 +62,13 @@ struct written_type {
   }
 };
 
+bool is_closure(const il_type* type) {
+  return is_class_kind(type->kind) && type->class_supplement && type->class_supplement->is_lambda_closure;
+}
+
 void tag_type_to_text(const il_type* type, text_output_control& out) {
-  if (!is_cplusplus() || !type->name || type->prints_as_unnamed)
+  const bool has_name = (type->name && !type->prints_as_unnamed) || (is_closure(type) && !out.debug_form);
+  if (!is_cplusplus() || !has_name)
     out.text += type->kind == tk_integer  ? "enum "
                 : type->kind == tk_class  ? "class "
                 : type->kind == tk_struct ? "struct "
@@ -99,6 +108,83 @@ void integer_type_to_text(const il_type* type, text_output_control& out) {
   }
 }
 
+// What depends on parameters is known by its words, "typename A < T , N + 1 > :: type". Readers are shown names, and
+// what "sizeof" and its like say of names: "A<T, <expression>>::type".
+class pattern_words {
+ public:
+  explicit pattern_words(const char* text) {
+    std::istringstream stream(text);
+    for (std::string word; stream >> word;) words_.push_back(word);
+  }
+  std::string text() const { return text_of(0, words_.size()); }
+
+ private:
+  std::string text_of(size_t i, size_t end) const {
+    static const std::string kUnknown = "<expression>";
+    std::string text;
+    for (; i < end; ++i) {
+      const std::string& word = words_[i];
+      if (word == "typename" || word == "template") continue;
+      const bool is_pointer = !text.empty() && (text.back() == '*' || text.back() == '&');
+      if (word == "(" || word == "<") {
+        const size_t close = closing(i, end);
+        if (close == end) return kUnknown;
+        if (word == "<") text += '<' + list_of(i + 1, close) + '>';
+        else if (close == i + 1 && !text.empty()) text += "()";
+        else if (i && takes_operand(words_[words_[i - 1] == "..." && i > 1 ? i - 2 : i - 1]))
+          text += '(' + text_of(i + 1, close) + ')';
+        else return kUnknown;
+        i = close;
+      } else if (word == "::" || word == "...") {
+        text += word;
+      } else if (word == "*" || word == "&" || word == "&&") {
+        if (text.empty()) return kUnknown;
+        text += (is_pointer ? "" : " ") + word;
+      } else if (!is_part_of_name(word[0]) || (is_pointer && word != "const" && word != "volatile")) {
+        return kUnknown;
+      } else {
+        if (!text.empty() && !is_pointer && text.back() != ':') text += ' ';
+        text += word == "__ALIGNOF__" ? name_of_alignof() : word;
+      }
+    }
+    return text;
+  }
+
+  static std::string name_of_alignof() {
+    return opt.microsoft_mode ? "__alignof" : opt.gnu_c_mode || opt.gnu_cplusplus_mode ? "__alignof__" : "__ALIGNOF__";
+  }
+
+  std::string list_of(size_t i, size_t end) const {
+    std::string text;
+    for (size_t first = i; i <= end; ++i) {
+      if (i < end && (words_[i] == "(" || words_[i] == "<")) i = std::min(closing(i, end), end - 1);
+      if (i < end && words_[i] != ",") continue;
+      text += (text.empty() ? "" : ", ") + text_of(first, i);
+      first = i + 1;
+    }
+    return text;
+  }
+
+  size_t closing(size_t i, size_t end) const {
+    for (int depth = 0; i < end; ++i) {
+      const std::string& word = words_[i];
+      depth += (word == "(" || word == "<") - (word == ")" || word == ">");
+      if (!depth) break;
+    }
+    return i;
+  }
+
+  static bool is_part_of_name(char c) { return isalnum(uint8_t(c)) || c == '_'; }
+  static bool takes_operand(const std::string& word) {
+    for (const char* one :
+         {"sizeof", "decltype", "typeid", "__typeof__", "__ALIGNOF__", "__underlying_type", "__uuidof"})
+      if (word == one) return true;
+    return false;
+  }
+
+  std::vector<std::string> words_;
+};
+
 // A type that has no declarator part.
 void base_type_to_text(const il_type* type, text_output_control& out) {
   switch (type->kind) {
@@ -119,7 +205,10 @@ void base_type_to_text(const il_type* type, text_output_control& out) {
       base_type_to_text(skip_typerefs(type->element_type), out);
       out.text += std::to_string(type->element_count);
       break;
-    case tk_template_param: out.text += type->name ? type->name : "<unnamed>"; break;
+    case tk_template_param:
+      if (type->template_param_kind == tpk_text) pattern_to_text(type->name, out);
+      else out.text += type->name ? type->name : "<unnamed>";
+      break;
     default: if (out.debug_form) out.text += "**BAD-TYPE-KIND**";
   }
 }
@@ -152,14 +241,19 @@ void pointer_modifiers_to_text(uint32_t modifiers, bool trailing_space, text_out
   }
 }
 
+// "auto (int)->int". Who wants typedefs expanded compares types, and this one is "int (int)", too.
+bool has_trailing_result(const il_type* routine, const text_output_control& out) {
+  return routine->routine_supplement->has_trailing_result && !out.expand_typedefs;
+}
+
 bool belongs_to_closure(const il_type* type) {
   const il_type* of = type->kind == tk_routine ? type->routine_supplement->this_class : nullptr;
-  return of && of->class_supplement && of->class_supplement->is_lambda_closure;
+  return of && is_closure(of);
 }
 
 // "lambda [](int)->int"; false: the class is no closure's.
 bool lambda_class_name_to_text(const il_type* type, text_output_control& out) {
-  if (!is_class_kind(type->kind) || !type->class_supplement || !type->class_supplement->is_lambda_closure) return false;
+  if (!is_closure(type)) return false;
   out.text += "lambda []";
   const il_scope* members = type->class_supplement->class_scope;
   if (members && members->routines.first) type_to_text(members->routines->type, out);
@@ -187,6 +281,11 @@ void scope_qualifier_to_text(const il_scope* scope, text_output_control& out) {
 } // namespace
 
 // --- Types ---
+
+void pattern_to_text(const char* words, text_output_control& out) {
+  const bool is_compared = out.expand_typedefs;
+  out.text += is_compared || out.debug_form ? words : pattern_words(words).text();
+}
 
 const char* integer_kind_name(integer_kind kind) {
   if (kind == (target.plain_char_is_signed ? ik_signed_char : ik_unsigned_char)) return "char";
@@ -267,7 +366,8 @@ void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_s
       qualifiers_to_text(qualifiers, trailing_space, out);
       break;
     case tk_routine:
-      if (!belongs_to_closure(t.type)) type_prefix_to_text(t.type->return_type, false, true, 0, out);
+      if (has_trailing_result(t.type, out)) out.text += "auto ";
+      else if (!belongs_to_closure(t.type)) type_prefix_to_text(t.type->return_type, false, true, 0, out);
       if (parenthesize) out.text += '(';
       qualifiers_to_text(qualifiers, true, out);
       if (t.type->routine_supplement->calling_convention_is_explicit)
@@ -301,7 +401,7 @@ void type_suffix_to_text(const il_type* type, bool close_pending, text_output_co
   if (t.type->kind == tk_routine) param_list_to_text(t.type, out);
   else array_bound_to_text(t.type, out);
   t.may_alias_to_text(out);
-  if (belongs_to_closure(t.type)) return;
+  if (belongs_to_closure(t.type) || (t.type->kind == tk_routine && has_trailing_result(t.type, out))) return;
   type_suffix_to_text(t.type->kind == tk_routine ? t.type->return_type : t.type->element_type, false, out);
 }
 
@@ -321,15 +421,16 @@ void param_list_to_text(const il_type* routine_type, text_output_control& out) {
   }
   out.text += ')';
   if (is_cplusplus() && routine.linkage == lk_c && !routine.this_class) out.text += " C";
-  if (belongs_to_closure(routine_type)) {
+  const bool is_of_closure = belongs_to_closure(routine_type);
+  if (is_of_closure) {
     if (!(routine.this_qualifiers & tq_const)) out.text += " mutable";
-    out.text += "->";
-    return type_to_text(routine_type->return_type, out);
-  }
-  if (routine.this_qualifiers) {
+  } else if (routine.this_qualifiers) {
     out.text += ' ';
     qualifiers_to_text(routine.this_qualifiers, false, out);
   }
+  if (!is_of_closure && !has_trailing_result(routine_type, out)) return;
+  out.text += "->";
+  type_to_text(routine_type->return_type, out);
 }
 
 // --- Names ---
@@ -350,7 +451,7 @@ void template_args_to_text(const il_template_arg* args, const il_template_arg* e
       break;
     }
     if (arg->kind == tak_type) type_to_text(arg->type, out);
-    else if (arg->kind == tak_nontype) constant_to_text(arg->constant, false, out);
+    else if (arg->kind == tak_nontype) template_constant_to_text(arg->constant, out);
     else if (arg->kind == tak_template) entity_name_to_text(arg->assoc_template, iek_template, out);
     if (arg->is_pack_expansion) out.text += "...";
   }

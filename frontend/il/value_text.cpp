@@ -246,7 +246,9 @@ designated_object address_designator_to_text(const il_constant* address, const i
   return {type, offset, true, decayed};
 }
 
-void address_constant_to_text(const il_constant* address, bool need_parens, text_output_control& out) {
+// `names_object`: the argument of a template for a reference, "x" where others say "reference to x".
+void address_constant_to_text(const il_constant* address, bool need_parens, text_output_control& out,
+                              bool names_object = false) {
   const il_type* type = skip_typerefs(address->type);
   const il_variable* variable = address->address_base_kind == abk_variable ? address->address_variable : nullptr;
   bool converted_to_integer = address->show_type && type->kind != tk_pointer;
@@ -301,7 +303,8 @@ void address_constant_to_text(const il_constant* address, bool need_parens, text
       base.open_if_needed(need_parens);
       out.text += "(char *)";
     }
-    if (type->kind == tk_pointer && type->is_reference) {
+    if (names_object) {
+    } else if (type->kind == tk_pointer && type->is_reference) {
       out.text += type->is_rvalue_reference ? "rvalue reference to " : "reference to ";
     } else if (!found.is_decayed) {
       base.open_if_needed(need_parens);
@@ -357,7 +360,7 @@ void integer_constant_to_text(const il_constant* constant, bool cast_done, bool 
 static void integer_to_text(const il_constant* constant, bool cast_done, bool need_parens, text_output_control& out) {
   const il_type* type = skip_typerefs(constant->type);
   const il_constant* enumerator = is_enumeration_constant(constant) && constant->name ? constant : nullptr;
-  if (!enumerator && is_cplusplus() && !out.debug_form && is_enum_type(type) && !type->is_scoped_enum)
+  if (!enumerator && is_cplusplus() && !out.debug_form && is_enum_type(type))
     for (enumerator = type->enumerators; enumerator && enumerator->integer_value != constant->integer_value;)
       enumerator = enumerator->next;
   if (enumerator) return entity_name_to_text(enumerator, iek_constant, out);
@@ -381,6 +384,12 @@ static void integer_to_text(const il_constant* constant, bool cast_done, bool ne
   } else {
     integer_constant_to_text(constant, cast_done, need_parens, out);
   }
+}
+
+void template_constant_to_text(const il_constant* argument, text_output_control& out) {
+  const bool names_object = argument->kind == ck_address && is_reference_type(argument->type);
+  if (names_object) address_constant_to_text(argument, false, out, true);
+  else constant_to_text(argument, false, out);
 }
 
 static void aggregate_to_text(const il_constant* constant, text_output_control& out) {
@@ -455,11 +464,15 @@ void constant_to_text(const il_constant* constant, bool need_parens, text_output
     case ck_ptr_to_member: {
       const source_corresp* member =
           constant->ptm_is_routine ? static_cast<const source_corresp*>(constant->ptm_routine) : constant->ptm_field;
+      if (!member) cast_to_text(constant->type, out);
       if (!member) out.text += '0';
       else out.text += '&', entity_name_to_text(member, constant->ptm_is_routine ? iek_routine : iek_field, out);
       break;
     }
-    case ck_template_param: out.text += constant->name ? constant->name : "<unnamed>"; break;
+    case ck_template_param:
+      if (constant->template_param_constant_kind == tpck_expression) pattern_to_text(constant->name, out);
+      else out.text += constant->name ? constant->name : "<unnamed>";
+      break;
     default: if (out.debug_form) out.text += "**BAD-CONSTANT-KIND**";
   }
 }

@@ -93,6 +93,7 @@ il_variable* type_info_variable(il_type* type) {
     id->is_weak = true;
   }
   text_output_control name;
+  name.expand_typedefs = true;                             // whoever asks first
   type_to_text(type, name);
   il_variable* bases =
       is_class_type(type) && type->class_supplement->base_classes ? base_class_table(type, "__BC_" + code) : nullptr;

@@ -29,6 +29,7 @@ TEST(RefusedClasses, ObjectsOfAbstractClasses) {
        ""},
   };
   for (const auto& c : cases) check_cplusplus({{(std::string(kAbstract) + c.source).c_str(), c.messages}});
+  check_cplusplus({{"struct B;\nB g(int), h(B);\nstruct B { virtual void f() = 0; };", "2:326 2:606 2:326", {"--no_g++"}}});
 }
 
 TEST(RefusedClasses, ObjectsThatCantDoIt) {

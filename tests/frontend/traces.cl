@@ -4,6 +4,7 @@
 // RUN: %fe --db_ocl=-dump_control_flow %s 2>&1 | FileCheck --check-prefix=FLOW %s
 // RUN: %fe --db_ocl=-dump_decl_pos_info %s 2>&1 | FileCheck --check-prefix=PLACES %s
 // CHECK:     Created seq lookup 0 for file {{.*}}traces.cl seq 1 line 1
+// CHECK:     Setting defined on rout k
 // CHECK:     Normal lookup of o
 // CHECK:     Start of set_needed_flags_at_end_of_file_scope
 // CHECK:     Setting keep_in_il on rout __OpenCL_k_kernel
