@@ -458,7 +458,9 @@ void mangler::type(const il_type* given) {
   const il_type* t = given;
   while (t->kind == tk_typeref && !opencl_type_code(t)) t = t->referenced_type;
   constexpr type_qualifier_set kWritten = tq_const | tq_volatile | tq_restrict | tq_address_space;
-  const type_qualifier_set set = t == given ? 0 : own_qualifiers(given) & kWritten;
+  type_qualifier_set set = t == given ? 0 : own_qualifiers(given) & kWritten;
+  // A function that never returns is a volatile one to the g++ of that time.
+  if (opt.gnu_cplusplus_mode && t->kind == tk_routine && t->routine_supplement->is_noreturn) set |= tq_volatile;
   if (t->kind == tk_array && set && is_cplusplus()) {  // its elements are const
     array(t, make_qualified_type(t->element_type, set));
     return remember(given);
