@@ -123,6 +123,10 @@ void c_gen_state::put_routine_words(const il_routine* routine, bool is_definitio
 void c_gen_state::declare_routine(const il_routine* routine) {
   std::string kernel;
   if (is_builtin_routine(routine)) return;
+  // The text begins with these two, and `int memset()` is no other declaration of theirs.
+  if (routine->name && (!strcmp(routine->name, "memcpy") || !strcmp(routine->name, "memset")) && !routine->is_defined &&
+      !skip_typerefs(routine->type)->routine_supplement->is_prototyped)
+    return;
   const bool is_needed = keeps(routine), is_kernel = isKernelRoutine(routine, kernel);
   if (!begin_entity(is_needed)) return;
   if (is_kernel) put_guard(true);
