@@ -64,6 +64,12 @@ uint32_t CountResults(const SCInst* inst) {
   return count;
 }
 
+bool Reads(const SCInst* inst, const SCInst* definition) {
+  for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
+    if (inst->GetSrcDefInst(i) == definition) return true;
+  return false;
+}
+
 // Within a block, only near ones are looked for.
 bool StandsBefore(const SCInst* inst, const SCInst* place) {
   if (inst->block != place->block) return inst->block->Dominates(place->block);
@@ -161,6 +167,7 @@ bool PeepholeMatcher::HasSourcesInPlace(const PeepholeMatchContext& match, uint3
     const PeepholeOperand& operand = Operand(rule, i);
     if (operand.what != PeepholeOperand::Matched) continue;
     const SCInst* reader = match.matched_[operand.index];
+    if ((reader == place || Reads(place, reader)) && !reader->IsPhi() && !place->IsPhi()) continue;
     const SCInst* definition = reader->GetSrcDefInst(match.GetMatchedSrcIndex(operand.index, operand.position));
     if (definition && !StandsBefore(definition, place)) return false;
   }

@@ -136,3 +136,22 @@ TEST(Peephole, RulesChangeNothingThatCodeDoes) {
   }
   EXPECT_TRUE(exists) << "no such rule";
 }
+
+TEST(Peephole, SourcesMayStandFarAway) {
+  std::string text = "func main b0 b0\n\nb0 in main:\n  v0 = V_ADD_U32 v[0], 1\n";
+  for (uint32_t i = 1; i < 150; ++i)
+    text += "  v" + std::to_string(i) + " = V_MUL_LO_U32 v" + std::to_string(i - 1) + ", v0\n";
+  text += "  v150 = BUFFER_LOAD_SBYTE v0, 0, s[8]:16\n  v151 = V_AND_B32 v150, 255\n  KEEP_ALIVE v149, v151\n  S_ENDPGM\n";
+  NamedSwitches one;
+  one.rule = 0;
+  while (strcmp(sc::kPeepholePatterns[one.rule].name, "PatternMubufLoadSByteAndToMubufLoadUByte")) ++one.rule;
+  ComputeShader shader(7);
+  shader.SetLevel(2, one);
+  std::string error;
+  sc::SCCFG* cfg = sc::ReadCFG(&shader.compiler, text, &error);
+  ASSERT_TRUE(cfg) << error;
+  cfg->RebuildDominatorsAndLoops();
+  const sc::PipelineStep steps[] = {*sc::FindStep("apply peephole rules"), {}};
+  sc::RunSteps(&shader.compiler, steps);
+  EXPECT_NE(std::string::npos, sc::PrintCFG(cfg).find("BUFFER_LOAD_UBYTE"));
+}
