@@ -1,6 +1,6 @@
 // Removes ifs that do nothing any more: both parts are empty, and no value depends on which way control took. An if
 // that has only an else part is turned round: lanes that run neither part then skip it at once. Functions of which
-// nothing is left aren't called.
+// nothing is left aren't called. In graphics stages, loops that do nothing go as well: some would never end.
 #include <utility>
 
 #include "sc/core/switch_list.h"
@@ -82,12 +82,39 @@ bool RemoveEmptyIfs(IRCFG* cfg) {
   return changed;
 }
 
+// It may ask which way to go, but of values that it doesn't change.
+bool DoesNothing(const LoopHeader* loop) {
+  if (!loop->postFooter->insts.IsEmpty() || loop->succs.size() != 2) return false;
+  for (const Block* block = loop; block != loop->postFooter; block = NextInList(block)) {
+    const bool decides = block->IsIfHeader() || block->IsLoopHeader();
+    if (decides ? block->insts.First() != block->insts.Last() : !block->insts.IsEmpty()) return false;
+    if (block->IsCall() || block->IsInlineFuncEnd()) return false;
+  }
+  return true;
+}
+
+// Whether there were any.
+bool RemoveEmptyLoops(IRCFG* cfg) {
+  bool any = false;
+  if (cfg->compiler->stage() == SCStageCS) return any;
+  for (LoopHeader* loop : cfg->loops) {
+    if (loop->removed || !loop->IsLoopHeader() || !DoesNothing(loop)) continue;
+    Block::RemoveEdge(loop, loop->succs[0]);
+    loop->start->Remove();
+    loop->BecomePlain();
+    loop->postFooter->BecomePlain();
+    any = true;
+  }
+  if (any) cfg->RemoveUnreachableBlocks();
+  return any;
+}
+
 }  // namespace
 
 void RemoveEmptyConstructs(Compiler* compiler) {
   IRCFG* cfg = compiler->oldIr;
   bool changed = RemoveEmptyIfs(cfg);
-  while (RemoveEmptyFunctions(cfg)) {   // what called them may do nothing either now
+  while (RemoveEmptyFunctions(cfg) || RemoveEmptyLoops(cfg)) {   // what is around them may do nothing either now
     RemoveEmptyIfs(cfg);
     changed = true;
   }

@@ -18,6 +18,7 @@
 #include "sc/core/switch_list.h"
 #include "sc/oldir/evaluate.h"
 #include "sc/oldir/float_kinds.h"
+#include "sc/oldir/images.h"
 #include "sc/oldir/passes.h"
 #include "sc/oldir/value_table.h"
 #include "sc/target/hw_tables.h"
@@ -62,7 +63,8 @@ class Simplifier {
   explicit Simplifier(IRCFG* cfg)
       : cfg_(cfg), arena_(cfg->compiler->passArena()), evaluator_(cfg->compiler), replacements_(arena_),
         values_(arena_, cfg->compiler->nextInstId), joins_(arena_), facts_(arena_, 16), hasFacts_(arena_),
-        factLog_(arena_), decided_(arena_), floats_(arena_), flushes_(!cfg->compiler->IsSwitchOn(Switch::KeepF32Denorms)),
+        factLog_(arena_), decided_(arena_), always_(arena_), floats_(arena_),
+        flushes_(!cfg->compiler->IsSwitchOn(Switch::KeepF32Denorms)),
         splits_(cfg->compiler->IsSwitchOn(Switch::Presplit) || cfg->compiler->IsSwitchOn(Switch::ScalarInstructions)) {}
 
   bool Run() {                                   // whether branches were cut
@@ -328,6 +330,7 @@ class Simplifier {
     if (inst->IsUavOp() && inst->memKind() == ILResource::Raw && !(inst->memFlags() & IrUavWideAddress)) SimplifyAddress(inst, 2);
     if (inst->opcode() == IrLDSRead || inst->opcode() == IrLDSWrite) SimplifyAddress(inst, 1);
     if (inst->opcode() == IrLDSRead) ForwardLocalValue(inst);
+    if (inst->opInfo->base() == IrBase::Gradient) DropGradients(inst);
     if (inst->opInfo->isAlu() && inst->IsValueInst() && !inst->opInfo->isLds() && !Fold(inst)) {
       DropModifiers(inst);
       for (uint32_t steps = 0; steps < 8 && (ApplyRule(inst) || ApplyFloatRule(inst)); ++steps) {}
@@ -880,6 +883,56 @@ class Simplifier {
       store = store->GetParm(store->srcCount);
     }
   }
+
+  // A sample finds the gradients of its own place by itself:
+  //
+  //     %8 = IrSampleG %5, %6, %7       with %6 = IrDsx %5, %7 = IrDsy %5     ──▶     %8 = IrFetchTextureMap %5
+  //
+  // In an if it keeps them: there the neighbours may be missing.
+  void DropGradients(IRInst* sample) {
+    const uint32_t opcode = sample->opcode(), first = opcode == IrSampleCG_EK ? 3 : 2;
+    const uint32_t plain = opcode == IrSampleG || opcode == IrFetchTextureMapGradients ? IrFetchTextureMap
+                           : opcode == IrSampleCG                                      ? IrSampleC
+                           : opcode == IrSampleCG_EK                                   ? IrSampleC_EK
+                                                                                       : 0;
+    if (!plain || cfg_->compiler->stage() != SCStagePS || !RunsAlways(sample->block)) return;
+    for (uint32_t c = 0; c < GradientCount(sample->imageDimension()); ++c)
+      for (uint32_t i = 0; i < 2; ++i) {
+        const Origin slope = OriginOf(sample, first + i, c);
+        if (slope.inst->opcode() != (i ? IrDsy : IrDsx) || slope.inst->HasResultModifier() ||
+            !RunsAlways(slope.inst->block) || !(OriginOf(slope.inst, 1, slope.channel) == OriginOf(sample, 1, c)))
+          return;
+      }
+    sample->RemoveSrcOperand(first + 1);
+    sample->RemoveSrcOperand(first);
+    sample->opInfo = GetOpcodeInfo(cfg_->compiler, plain);
+  }
+  struct Origin {
+    const IRInst* inst;
+    uint32_t channel;
+    bool operator==(const Origin& other) const { return inst == other.inst && channel == other.channel; }
+  };
+  // Who computes what source i gives to a channel; moves don't.
+  static Origin OriginOf(const IRInst* inst, uint32_t i, uint32_t channel) {
+    Origin origin = {inst, channel};
+    for (uint32_t steps = 0; steps < kMostMoves && !inst->GetOperand(i)->flags; ++steps) {
+      const uint32_t selected = ChannelOf(inst->GetOperand(i)->swizzle, origin.channel);
+      if (selected > 3) break;
+      origin = {inst->GetParm(i), selected};
+      while (origin.inst->IsValueInst() && !origin.inst->WritesChannel(selected) && origin.inst->HasPrevValueOperand())
+        origin.inst = origin.inst->GetParm(origin.inst->srcCount);
+      if (!origin.inst->IsValueInst() || !origin.inst->opInfo->isMove() || origin.inst->HasResultModifier()) break;
+      inst = origin.inst, i = 1;
+    }
+    return origin;
+  }
+  // Whether each pixel comes there that isn't discarded.
+  bool RunsAlways(const Block* block) {
+    if (always_.empty())
+      for (const Block* b = cfg_->exitBlock; b; b = b->idom) always_.At(b->id) = 1;
+    return always_.At(block->id);
+  }
+
   // Where an access to local memory goes: a value, if there is one, and bytes from there.
   struct Place {
     const IRInst* base;
@@ -994,6 +1047,7 @@ class Simplifier {
   Vector<uint8_t> hasFacts_;                     // by instruction: whether they ever told something of it; most never
   Vector<FactChange> factLog_;
   Vector<Decision> decided_;
+  Vector<uint8_t> always_;                       // by block, once somebody asks: whether all pixels come there
   uint32_t conclusions_ = 0;
   Vector<FloatKinds> floats_;                    // by instruction and channel; 0: nothing is known
   const bool flushes_;                           // the program wants no denormals

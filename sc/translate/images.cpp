@@ -40,9 +40,6 @@ uint32_t CoordinateCount(uint32_t dimension) {     // layers and faces are coord
   }
   return 4;
 }
-uint32_t GradientCount(uint32_t dimension) {
-  return dimension == Dim1D || dimension == Dim1DArray ? 1 : dimension == Dim3D ? 3 : 2;
-}
 
 }  // namespace
 
