@@ -25,6 +25,7 @@
 #include "frontend/lowering/body_lowering.h"
 #include "frontend/lowering/generated.h"
 #include "frontend/lowering/state.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
 
@@ -166,6 +167,15 @@ il_expr_node* body_lowering::lower_lasting_temporary(il_expr_node* node) {
   return nullptr;
 }
 
+static il_type* without_const(il_type* type) {
+  if (!is_array_type(type))
+    return make_qualified_type(skip_unqualified_typerefs(type), own_qualifiers(type) & ~tq_const);
+  const il_type* array = skip_typerefs(type);
+  il_type* result = make_array_type(without_const(array->element_type), array->array_bound);
+  set_type_size(result);
+  return result;
+}
+
 // A vector is a value, and stored at once.
 static bool has_computed_vector(const il_constant* constant) {
   if (constant->kind == ck_init_repeat) return has_computed_vector(constant->repeated_constant);
@@ -202,6 +212,7 @@ void body_lowering::make_static_object(il_dynamic_init* init, il_variable* varia
     clear_computed_elements(constants);
     variable->init_kind = initk_static;
     variable->initializer = constants;
+    variable->type = without_const(variable->type);        // the rest is still to be written
     has_constants_ = true;
   }
   remove_idle_destruction(init, "static ");
