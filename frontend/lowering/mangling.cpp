@@ -729,7 +729,9 @@ void mangler::expression(const pattern_node* node) {
     case pnk_selection:
       text_ += node->is_arrow ? "pt" : "dt";
       expression(node->operands);
-      return unresolved_name(node->operands->next);
+      if (node->operands->next->kind != pnk_type) return unresolved_name(node->operands->next);
+      text_ += "dn";                     // x.~T()
+      return type(node->operands->next->type);
     case pnk_sizeof:
     case pnk_alignof: return size(node, integer_type(target.size_t_int_kind));
     case pnk_sizeof_pack:

@@ -166,6 +166,14 @@ class tree_reader {
     const token_kind token = lex.curr_token;
     const uint8_t op = operator_here();
     if (token == tok_sizeof || token == tok_alignof) return size();
+    if (token == tok_delete) {
+      get_token();
+      const bool is_array = match_token(tok_lbracket);
+      if (is_array) expect(tok_rbracket);
+      pattern_node* node = make(pnk_operation, unary());
+      node->operator_kind = is_array ? 4 : 2;
+      return node;
+    }
     if (op == 5 || op == 6 || op == 7 || op == 11 || op == 13 || op == 14 || op == 36 || op == 37) {
       get_token();
       pattern_node* node = make(pnk_operation, unary());
@@ -238,8 +246,11 @@ class tree_reader {
       } else if (lex.curr_token == tok_dot || op == 40) {
         get_token();
         match_token(tok_template);
+        const bool is_destructor = match_token(tok_tilde);
         if (lex.curr_token != tok_identifier) return fail();
-        node = make(pnk_selection, node, member(nullptr));
+        pattern_node* selected = is_destructor ? name() : member(nullptr);
+        if (is_destructor && selected->kind != pnk_type) return fail();
+        node = make(pnk_selection, node, selected);
         node->is_arrow = op == 40;
       } else if (op == 36 || op == 37) {
         get_token();

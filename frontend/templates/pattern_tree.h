@@ -12,7 +12,7 @@ enum pattern_node_kind : uint8_t {
   pnk_operation,             // operands
   pnk_cast,                  // to `type`, of the operands
   pnk_call,                  // a function and its arguments
-  pnk_selection,             // an object and its member
+  pnk_selection,             // an object and its member, or the type that its destructor is named for
   pnk_sizeof, pnk_alignof,   // of an operand, or of `type`
   pnk_sizeof_pack,           // sizeof...(T), an operand
   pnk_decltype,              // of an operand

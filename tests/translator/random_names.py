@@ -191,7 +191,7 @@ class Program(generators.Choices):
                            "sizeof(a) + b", "plus(a, b)", "plus(a, 3)", "N::known(a)", "any<Has *>()->*&Has::y", "plus(plus(a, b), b)", "static_cast<T>(b)", "a += b", "a--",
                            "*&a", "Same<T>::size + a", "any<T>()", "any<T>() + any<U>()", "::plus(a, b)", "a == 3", "a << 'a'", "a || true"])
         if self.chance(0.3):
-            of = self.pick(["x", "x.y", "*x.p", "x.get()", "x.get() + x.y", "x.p->y", "x.p[2]", "(&x)->y", "x.template as<int>(3)", "x.p->get()"]).replace("x", "a", 1).replace("+ x", "+ a")
+            of = self.pick(["x", "x.y", "*x.p", "x.get()", "x.get() + x.y", "x.p->y", "x.p[2]", "(&x)->y", "x.template as<int>(3)", "x.p->get()", "x.~T()"]).replace("x", "a", 1).replace("+ x", "+ a")
             self.call(f"{name}(any<Has>())", self.add(f"template <class T> auto {name}(T a) -> decltype({of}) {{ for (;;); }}"))
         elif self.chance(0.5):
             types = ", ".join(self.type(1, (), True) for _ in range(self.random.randint(0, 3)))
