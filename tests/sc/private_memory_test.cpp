@@ -67,10 +67,12 @@ std::string Loop(const std::string& round) {
 
 }  // namespace
 
-// A loop that changes many elements would need as many registers all the time.
+// A loop that changes many elements would need as many registers all the time. One that it only reads needs one.
 TEST(PrivateMemory, LoopsKeepUpTo99ElementsInRegisters) {
   for (uint32_t count : {99u, 100u}) {
-    std::string body = "dcl_indexed_temp_array x0[" + N(count) + "]\n", round, sum;
+    const std::string only = "x0[" + N(count) + "].x";
+    std::string body = "dcl_indexed_temp_array x0[" + N(count + 1) + "]\nmov " + only + ", l0.x\n", sum;
+    std::string round = "iadd r9.x, r9.x, " + only + "\n";
     for (uint32_t i = 0; i < count; ++i) {
       const std::string element = "x0[" + N(i) + "].x";
       body += Literal(100 + i, i) + "mov " + element + ", l" + N(100 + i) + ".x\n";
@@ -83,7 +85,7 @@ TEST(PrivateMemory, LoopsKeepUpTo99ElementsInRegisters) {
     EXPECT_EQ(count * (count - 1) / 2 * 11, result.words[0]);
     EXPECT_EQ(count * (count - 1) / 2 * 11 - 1, result.words[1]);
     if (count == 99) EXPECT_LE(result.accesses, 3 * 99u + 1);
-    else EXPECT_GT(result.accesses, 2 * 10 * 100u);
+    else EXPECT_NEAR(2 * 11 * 100, result.accesses, 5);
   }
 }
 

@@ -153,11 +153,20 @@ void SCRefineMemory::CountChanges(uint32_t array) {
 
 // ---- Registers for elements ---------------------------------------------------------------------------
 
-// The outermost loop, or the function, that may keep the element in a register around an access in this loop; 0: none.
-uint32_t SCRefineMemory::OutermostFor(uint32_t loop) const {
+void SCRefineMemory::MarkChanges(const SCPrivateArray& array, uint32_t e) {
+  const Vector<SCRefineMemoryAccess>& accesses = *array.accesses;
+  for (int32_t i = elements_[e].accesses; i >= 0; i = accesses[i].next)
+    if (accesses[i].inst->IsStore())
+      for (uint32_t l = accesses[i].loop; l; l = loops_[l].parent) loops_[l].element = e + 1;
+}
+
+// The outermost loop, or the function, that may keep element e in a register around an access in this loop; 0: none.
+uint32_t SCRefineMemory::OutermostFor(uint32_t loop, uint32_t e) const {
   uint32_t outermost = 0;
-  for (; loop && loops_[loop].mark != mark_ && loops_[loop].changes < kMostLoopElements; loop = loops_[loop].parent)
+  for (; loop && loops_[loop].mark != mark_; loop = loops_[loop].parent) {
+    if (loops_[loop].changes >= kMostLoopElements && loops_[loop].element == e + 1) break;
     outermost = loop;
+  }
   return outermost;
 }
 
@@ -166,13 +175,14 @@ void SCRefineMemory::Promote(uint32_t array) {
   const Vector<SCRefineMemoryAccess>& accesses = *arrays_[array].accesses;
   for (uint32_t e = arrays_[array].firstElement; e < arrays_[array].endElement; ++e) {
     const Element& element = elements_[e];
+    MarkChanges(arrays_[array], e);
     bool inMemory = false;  // in some loop: then so is it in the function
     for (int32_t i = element.accesses; i >= 0; i = accesses[i].next) {
-      const uint32_t loop = OutermostFor(accesses[i].loop);
+      const uint32_t loop = OutermostFor(accesses[i].loop, e);
       inMemory |= !loop || loops_[loop].parent;
     }
     for (int32_t i = element.accesses; i >= 0; i = accesses[i].next) {
-      uint32_t loop = OutermostFor(accesses[i].loop);
+      uint32_t loop = OutermostFor(accesses[i].loop, e);
       if (inMemory && loop && !loops_[loop].parent) {  // … but the outermost loop in it may do
         uint32_t inner = 0;
         for (uint32_t l = accesses[i].loop; l != loop; l = loops_[l].parent) inner = l;
@@ -344,8 +354,6 @@ bool SCRefineMemory::Run() {
       FindElements(arrays_[a]);
       CountChanges(a);
     }
-  for (uint32_t l = loops_.size() - 1; l; --l)  // what stays in memory in a loop does so around it
-    if (loops_[l].changes >= kMostLoopElements) loops_[loops_[l].parent].changes = kMostLoopElements;
   bool changed = false;
   for (uint32_t a = 0; a < arrays_.size(); ++a)
     if (arrays_[a].users && !arrays_[a].accesses->empty()) {

@@ -70,7 +70,8 @@ class SCRefineMemory {
   void FindElements(SCPrivateArray& array);
   void MarkLoops(uint32_t array);
   void CountChanges(uint32_t array);
-  uint32_t OutermostFor(uint32_t loop) const;
+  void MarkChanges(const SCPrivateArray& array, uint32_t e);
+  uint32_t OutermostFor(uint32_t loop, uint32_t e) const;
   void Promote(uint32_t array);
 
   SCOperand* NewVariable();
