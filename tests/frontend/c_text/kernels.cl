@@ -14,7 +14,7 @@ LIKE operators i32[29]:0
 LIKE initializers i32[36]:0 i32:6
 LIKE casts_to_unions i32[7]:0 f32:1
 LIKE cleanup i32[32]:0
-LIKE complex f32[24]:0 f32:3 i32:2
+LIKE complex f32[26]:0 f32:3 i32:2
 LIKE aligned_locals i64[2]:9
 */
 // RUN: %fe --march=%host --c-text %s | FileCheck %s
