@@ -185,7 +185,22 @@ bool c_gen_state::put_object_behind_comma(const il_expr_node* node) {
   return true;
 }
 
+// C++ of today neither adds one to a bool nor takes it away. For C, all but 0 is true.
+bool c_gen_state::put_changed_bool(const il_expr_node* node) {
+  const bool is_behind = node->op == eok_post_incr || node->op == eok_post_decr;
+  const bool is_growing = node->op == eok_post_incr || node->op == eok_pre_incr;
+  if (is_c || !(is_behind || is_growing || node->op == eok_pre_decr)) return false;
+  if (!skip_typerefs(node->operands->type)->is_bool || skip_typerefs(node->operands->type)->kind != tk_integer)
+    return false;
+  put_str("({ volatile bool &__b = ");
+  put_expression(node->operands, true);
+  put_str(std::string("; bool __old = __b; __b = ") + (is_growing ? "true" : "!__old") +
+          (is_behind ? "; __old; })" : "; (bool)__b; })"));
+  return true;
+}
+
 void c_gen_state::put_operation(const il_expr_node* node) {
+  if (put_changed_bool(node)) return;
   if (is_cplusplus() && put_object_behind_comma(node)) return;
   const il_expr_node* first = node->operands;
   if (infix_symbol(node)) return put_infix_operation(node);

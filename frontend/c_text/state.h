@@ -96,6 +96,7 @@ struct c_gen_state {
   void put_expression(const il_expr_node* node, bool parenthesised);     // an operation, that is
   bool put_object_behind_comma(const il_expr_node* node);
   void put_operation(const il_expr_node* node);
+  bool put_changed_bool(const il_expr_node* node);
   void put_infix_operation(const il_expr_node* node);
   void put_cast(const il_expr_node* node);
   void put_address_of(const il_expr_node* node);

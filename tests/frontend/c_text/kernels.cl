@@ -35,6 +35,9 @@ kernel void count(global int *x, int n) {
   struct item item = {this, 5 << n};
   int i = get_global_id(0) * 3;
   x[i] = item.new;
-  x[i + 1] = item.class;
+  bool first = this--;
+  first += 2 * ++this;
+  x[i + 1] = item.class + first-- * 2;
+  x[i + 1] += this * 4 + first * 8;
   x[i + 2] = max(i, n) + get_global_size(0);
 }
