@@ -1,5 +1,6 @@
 // Positions must come out the same in every program that computes them alike: a picture that is drawn in two passes has
-// gaps otherwise. All that they are computed from is marked, and rewriting leaves marked instructions as they are.
+// gaps otherwise. So must the factors by which patches are divided, where two patches meet. All that they are computed
+// from is marked, and rewriting leaves marked instructions as they are.
 #include "sc/oldir/passes.h"
 
 namespace sc {
@@ -10,18 +11,26 @@ class ExactOutputs {
   explicit ExactOutputs(IRCFG* cfg) : cfg_(cfg), seen_(cfg->compiler->passArena()), queue_(cfg->compiler->passArena()) {}
 
   void Run() {
-    const bool isLast = !cfg_->compiler->limits->IsExportVertexStage() && !cfg_->compiler->limits->IsExportDomainStage();     // others may compute positions of all outputs
     for (Block* block : cfg_->blocks)
-      for (IRInst* inst : block->insts) {
-        if (inst->opcode() != IrExportFloat) continue;
-        const ExportTo to = ExportTo(inst->exportKind());
-        const bool isRing = to == ExportTo::Ring && (!isLast || cfg_->outputs[inst->exported()].usage == Usage::Position);
-        if (to == ExportTo::Position || isRing) Follow(inst);
-      }
+      for (IRInst* inst : block->insts)
+        if (IsExact(inst)) Follow(inst);
     while (!queue_.empty()) Follow(queue_.PopBack());
   }
 
  private:
+  bool IsExact(const IRInst* inst) const {
+    const HwLimits* limits = cfg_->compiler->limits;
+    const uint32_t stage = cfg_->compiler->stage();
+    // Others may compute positions of all that the stage hands on, or the client stores it.
+    if (inst->opcode() == IrLDSWrite) return limits->IsLocalVertexStage();
+    if (inst->opcode() != IrExportFloat) return false;
+    if (limits->UsesStreamSelection() && (stage == SCStageVS || stage == SCStageDS)) return true;
+    const ExportTo to = ExportTo(inst->exportKind());
+    if (to != ExportTo::Ring) return to == ExportTo::Position || to == ExportTo::Factor;
+    return limits->IsExportVertexStage() || limits->IsExportDomainStage() ||
+           cfg_->outputs[inst->exported()].usage == Usage::Position;
+  }
+
   void Reach(IRInst* inst) {
     if (!inst || seen_.At(inst->id)) return;
     seen_[inst->id] = 1;

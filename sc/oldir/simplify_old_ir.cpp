@@ -45,6 +45,16 @@ bool IsPure(const IRInst* inst) {
   }
 }
 
+// Images that are read so are written by nobody meanwhile. A program may want each of its reads to be done.
+bool IsImageRead(const IRInst* inst) {
+  constexpr uint32_t kIsKept = 7;                // a half word of these
+  if (!inst->opInfo->isTexture() || !inst->IsValueInst() || inst->flags & (IrFlagKeep | IrFlagRoot)) return false;
+  if (inst->HasPrevValueOperand() || (inst->sampler && inst->sampler[kIsKept / 2] >> 16)) return false;
+  for (int32_t i = 1; i <= inst->srcCount; ++i)
+    if (!inst->GetParm(i) || !(inst->GetParm(i)->IsValueInst() || inst->GetParm(i)->IsLiteralDefinition())) return false;
+  return true;
+}
+
 // Comparisons of integers and floats whose result is all ones or 0.
 bool IsBoolean(const IRInst* inst, uint32_t depth = 0) {
   if (inst->HasResultModifier()) return false;
@@ -337,8 +347,23 @@ class Simplifier {
       if (!Fold(inst)) FoldSomeChannels(inst);
     }
     NoteFloatKinds(inst);
-    if (!IsPure(inst) || inst->opInfo->isMove()) return;
-    if (IRInst* equal = values_.FindOrInsert(inst)) Replace(inst, equal);
+    const bool isRead = IsImageRead(inst);
+    if (isRead) JoinCopies(inst, 0);
+    else if (!IsPure(inst) || inst->opInfo->isMove()) return;
+    IRInst* equal = values_.FindOrInsert(inst);
+    if (!equal) return;
+    if (isRead) equal->SetDstMask(MaskFromFlags(WrittenFlags(equal->GetDstMask()) | WrittenFlags(inst->GetDstMask())));
+    Replace(inst, equal);
+  }
+
+  // Each read of an image has copies of its coordinates. Where these are equal, the reads can be.
+  void JoinCopies(IRInst* inst, uint32_t depth) {
+    for (int32_t i = 1; i <= inst->srcCount && depth < kMostMoves; ++i) {
+      IRInst* copy = inst->GetParm(i);
+      if (!copy || !copy->opInfo->isMove() || !IsPure(copy)) continue;
+      if (copy->HasPrevValueOperand()) JoinCopies(copy, depth + 1);
+      if (IRInst* equal = values_.FindOrInsert(copy)) inst->SetParm(i, equal);
+    }
   }
 
   void VisitPhi(IRInst* phi) {

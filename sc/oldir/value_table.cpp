@@ -9,8 +9,11 @@ struct Key {
   uint32_t hash, youngest;
 };
 
+// Reads of images may take different channels: one can take them all.
+uint32_t MaskOf(const IRInst* inst) { return inst->opInfo->isTexture() ? 0 : inst->GetDstMask(); }
+
 Key KeyOf(const IRInst* inst) {
-  Key key = {inst->opcode() * 31 + inst->GetDstMask(), 0};
+  Key key = {inst->opcode() * 31 + MaskOf(inst), 0};
   for (int32_t i = 1; i <= inst->srcCount; ++i) {
     const IRInstOperand* source = inst->GetOperand(i);
     const uint32_t id = source->parm() ? source->parm()->id : 0;
@@ -21,11 +24,12 @@ Key KeyOf(const IRInst* inst) {
 }
 
 bool ComputesSame(const IRInst* a, const IRInst* b) {
-  if (a->opInfo != b->opInfo || a->GetDstMask() != b->GetDstMask() || a->srcCount != b->srcCount ||
+  if (a->opInfo != b->opInfo || MaskOf(a) != MaskOf(b) || a->srcCount != b->srcCount ||
       a->resultFlags != b->resultFlags || a->outputShift != b->outputShift ||
       a->HasPrevValueOperand() != b->HasPrevValueOperand() || memcmp(a->opData, b->opData, sizeof a->opData) ||
       memcmp(a->resultModifiers, b->resultModifiers, sizeof a->resultModifiers))
     return false;
+  if (!a->sampler != !b->sampler || (a->sampler && memcmp(a->sampler, b->sampler, 6 * sizeof *a->sampler))) return false;
   for (int32_t i = 1; i <= a->srcCount; ++i)
     if (!SameOperand(*a->GetOperand(i), *b->GetOperand(i))) return false;
   return true;
