@@ -7,6 +7,7 @@
 #include "frontend/il/needed.h"
 
 #include <cstring>
+#include <initializer_list>
 #include <vector>
 
 #include "frontend/base/settings.h"
@@ -25,25 +26,28 @@
 namespace fe {
 namespace {
 
-void trace_mark(const source_corresp* entity, il_entry_kind kind) {
-  if (!debug_flag_is_set_for_entity("needed_flags", entity, kind)) return;
-  il_display line;
-  line.text = "Setting keep_in_il on ";
-  if (kind == iek_type) {
-    line.text += "type ";
-    line.type(static_cast<const il_type*>(entity), true);
-  } else {
-    line.text += kind == iek_variable ? "var  " : "rout ";
-    line.text += entity->name ? entity->name : "<unnamed>";
+// What is needed stays, so one walk gives both marks.
+void trace_marks(const source_corresp* entity, il_entry_kind kind, std::initializer_list<const char*> marks) {
+  if (!trace.debug_tracing || !debug_flag_is_set_for_entity("needed_flags", entity, kind)) return;
+  for (const char* mark : marks) {
+    il_display line;
+    line.text = std::string("Setting ") + mark + " on ";
+    if (kind == iek_type) {
+      if (!strstr(mark, "definition")) line.text += "type ";
+      line.type(static_cast<const il_type*>(entity), true);
+    } else {
+      line.text += kind == iek_variable ? "var  " : "rout ";
+      line.text += entity->name ? entity->name : "<unnamed>";
+    }
+    line.text += "\n";
+    db_write(line);
   }
-  line.text += "\n";
-  db_write(line);
 }
 
 template <class Entry> bool mark(Entry* entry, il_entry_kind kind) { // true: for the first time
   if (is_marked_as_needed(entry)) return false;
   prefix_of(entry).needed_by = il.marking;
-  if (trace.debug_tracing) trace_mark(entry, kind);
+  trace_marks(entry, kind, {"needed", "keep_in_il"});
   return true;
 }
 
@@ -89,13 +93,7 @@ class marker {
     if (type->kind == tk_array) type = skip_typerefs(innermost_array_element_type(type));
     if (!is_class_kind(type->kind) || type->definition_needed_by == il.marking) return;
     type->definition_needed_by = il.marking;
-    if (debug_flag_is_set_for_entity("needed_flags", type, iek_type)) {
-      il_display line;
-      line.text = "Setting keep_definition_in_il on ";
-      line.type(type, true);
-      line.text += "\n";
-      db_write(line);
-    }
+    trace_marks(type, iek_type, {"definition_needed", "keep_definition_in_il"});
     definitions_.push_back(type);
   }
 
@@ -174,6 +172,7 @@ class marker {
     if (routine->alias_target) need_routine(routine->alias_target);
     il_scope* body = function_scope_of_routine(routine);
     if (!body) return;
+    trace_marks(routine, iek_routine, {"definition_needed", "keep_definition_in_il"});
     if (body->this_variable) need_variable(body->this_variable);
     for (il_variable* parameter = body->parameters; parameter; parameter = parameter->next) need_variable(parameter);
     for (il_constructor_init* init = body->constructor_inits; init; init = init->next)
@@ -397,7 +396,6 @@ void undefine_routine(il_routine* routine) {
 
 void mark_needed_entities(il_scope* file_scope) {
   const bool traces_flags = is_traced("needed_flags");
-  if (traces_flags) fputs("Beginning file scope keep_in_il walk\n", diag.debug_output_file);
   if (traces_flags) fputs("Start of set_needed_flags_at_end_of_file_scope\n", diag.debug_output_file);
   ++il.marking;
   marker needed;
@@ -408,6 +406,7 @@ void mark_needed_entities(il_scope* file_scope) {
       if (is_needed_by_others(routine)) needed.need_routine(routine);
   });
   if (traces_flags) fputs("End of set_needed_flags_at_end_of_file_scope\n", diag.debug_output_file);
+  if (traces_flags) fputs("Beginning file scope keep_in_il walk\n", diag.debug_output_file);
   needed.finish();
   if (traces_flags) fputs("Ending file scope keep_in_il walk\n", diag.debug_output_file);
 }

@@ -7,7 +7,9 @@
 // CHECK:     Setting defined on rout k
 // CHECK:     Normal lookup of o
 // CHECK:     Start of set_needed_flags_at_end_of_file_scope
+// CHECK:     Setting needed on rout __OpenCL_k_kernel
 // CHECK:     Setting keep_in_il on rout __OpenCL_k_kernel
+// CHECK:     Setting definition_needed on rout __OpenCL_k_kernel
 // LEVEL:     {{^ *}}push, pp_if_stack_depth = 0
 // LEVEL:     {{^ *}}Definition of macro twice:
 // LEVEL:     {{^ *}}(1) x (need expanded form)
