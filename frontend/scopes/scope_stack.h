@@ -20,7 +20,6 @@ struct scope_stack_entry {
   bool is_reopened_file_scope : 1;   // not wrapped up at its end
   bool sees_inactive_symbols : 1;    // in it, and in the scopes inside it
   statement_head head : 3;           // whose declarations it holds
-  bool is_loop : 1;                  // of a loop statement: what stands in it runs again
   bool no_statement_expressions : 1; // inherited by the scopes inside it
   linkage_kind default_linkage : 2;
   bool linkage_is_given : 1;         // by extern "C"
@@ -36,7 +35,7 @@ struct scope_stack_entry {
   il_type* assoc_type;               // class or enum
   il_namespace* assoc_namespace;
   il_routine* routine;               // function scope
-  uint32_t last_label;               // likewise: what was declared before it can be met again, by a goto
+  uint32_t last_label, loop_start;   // likewise, 0 for none: what was declared before them can be met again
   il_list<fe::il_scope> pending_child_scopes; // made while there was no il_scope
   il_entity_list_entry *entities, *last_entity; // created in the scope; cut back after an unevaluated operand
   source_position position_at_push;

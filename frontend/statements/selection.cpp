@@ -1,4 +1,6 @@
 // if, switch and the loops.
+#include <utility>
+
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/expressions/full_expression.h"
@@ -67,12 +69,14 @@ il_statement* open_construct(stmt_stack_kind kind, statement_kind statement) {
   const bool has_no_scope =
       kind == ssk_for && is_cplusplus() && statements.for_scope.is_old() && holds_statement_list();
   il_statement* before = has_no_scope ? curr_construct().last_statement : open_statement_scope();
-  if (kind >= ssk_while && declarations_mix_with_statements() && !has_no_scope) scopes.top().is_loop = true;
   il_statement* s = add_statement_at_stmt_pos(statement, statement_start());
   process_curr_construct_pragmas(nullptr, iek_none, s);
   push_stmt_stack(kind, s);
   curr_construct().before = before;
   curr_construct().has_no_scope = has_no_scope;
+  if (is_loop(curr_construct()))
+    curr_construct().outer_loop_start =
+        std::exchange(scopes.stack[scopes.function_scope_index].loop_start, symbols.decl_seq_counter);
   get_token();
   return s;
 }
@@ -81,6 +85,8 @@ void close_construct() {
   if (scopes.top().kind == sck_condition) pop_scope();
   il_statement *s = curr_construct().statement, *before = curr_construct().before;
   const bool has_no_scope = curr_construct().has_no_scope;
+  if (is_loop(curr_construct()))
+    scopes.stack[scopes.function_scope_index].loop_start = curr_construct().outer_loop_start;
   pop_stmt_stack();
   add_cleanup_calls(statements.stack.size(), lex.curr_token_position);   // for (T t = ...; ...)
   forget_cleanups(statements.stack.size());

@@ -481,7 +481,6 @@ il_statement* compound_statement(compound_kind kind) {
     if (kind != cs_statement_expression) add_statement_list(block);
     process_curr_construct_pragmas(nullptr, iek_none, block);
     push_scope({sck_block});
-    scopes.top().is_loop = !statements.stack.empty() && is_loop(curr_construct());
   }
   push_stmt_stack(ssk_compound, block);
   if (kind == cs_statement_expression) {

@@ -54,6 +54,7 @@ struct stmt_stack_entry {
 
   reachability at_start, merged;       // merged: from every way out
   il_label *break_label, *continue_label;      // made by the first jump to them
+  uint32_t outer_loop_start;           // of a loop: the function's loop_start around it
   il_entity_list_entry* last_declared; // the last entity of decl_statement
   source_position start;               // of the statement that is being read, its label included
 };

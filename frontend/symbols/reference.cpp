@@ -41,12 +41,12 @@ void write_xref_line(uint32_t use, symbol* s, const source_position& at) {
 
 // Inside a loop that the variable was declared around, a later line may have set it; also behind a label.
 bool is_certainly_unset(const symbol* s) {
-  for (int32_t depth = scopes.scope_depth; depth >= 0; --depth) {
-    const scope_stack_entry& scope = scopes.stack[depth];
-    if (scope.number == s->scope_number) return s->decl_seq >= scopes.stack[scopes.function_scope_index].last_label;
-    if (scope.is_loop || scope.kind == sck_function) return false;
-  }
-  return false;
+  if (scopes.function_scope_index < 0) return false;
+  const scope_stack_entry& function = scopes.stack[scopes.function_scope_index];
+  if (s->decl_seq < function.last_label || s->decl_seq < function.loop_start) return false;
+  int32_t depth = scopes.scope_depth;
+  while (depth > scopes.function_scope_index && scopes.stack[depth].number != s->scope_number) --depth;
+  return scopes.stack[depth].number == s->scope_number;  // else it's another function's, around this one
 }
 
 void record_variable_use(uint32_t use, symbol* s, const source_position& at) {

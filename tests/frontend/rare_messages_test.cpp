@@ -962,6 +962,11 @@ TEST(RareMessages, UsesOfNames) {
       {"1:1793", "struct A { A(int = 1) = delete; }; A a;", {"--c++11"}},
       {"", "int *__ptr64 const p = 0; int *const __ptr64 volatile q = 0;", {"--microsoft"}},
   });
+  // Neither may a loop, with braces or without, but for what it declares itself.
+  check_programs({{"3:552w", "int f(int n) { int a; while (n--) if (n < 4) n = a; else a = 3; return n; }\n"
+                             "int g(int n) { int a; for (; n; n += a) a = 3; return n; }\n"
+                             "int h(int n) { while (n--) { int a; n += a; a = 2; } return n; }"}},
+                 {"--opencl=0", "--no_c99"});
 }
 
 } // namespace
