@@ -37,7 +37,7 @@ void ReadVertexIndices(Compiler* compiler) {
   SCInst* wave = start.Append(op::S_BFE_U32, temp, counts, kWave);
   wave = start.Append(op::S_LSHL_B32, temp, wave, 6);
   own = start.Append(op::V_ADD_U32, lane, wave, own);
-  SCInst* number = start.Append(op::V_ADD_U32, vertex, own, begin);
+  SCInst* number = start.Append(op::V_ADD_U32, vertex, own, begin, Set(&SCInstVectorAlu::clamp, 1));
 
   // Lanes that have a vertex, if there are indices.
   SCInst* count = start.Append(op::S_BFE_U32, temp, counts, kCount);

@@ -300,8 +300,10 @@ bool IRTranslator::HasOneViewport() const {
       uint32_t a, b;
       const bool isKnown = first->GetSrcLiteral(1, channel, &a);
       if (isKnown != inst->GetSrcLiteral(1, channel, &b) || (isKnown && a != b)) return false;
+      if (isKnown) continue;
+      if (block->nestingLevel) return false;                    // or between rounds
       const Definition one = FindDefinition(first, 1, channel), other = FindDefinition(inst, 1, channel);
-      if (!isKnown && (one.inst != other.inst || one.channel != other.channel)) return false;
+      if (one.inst != other.inst || one.channel != other.channel) return false;
     }
   return first != nullptr;
 }

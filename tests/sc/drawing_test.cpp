@@ -365,6 +365,25 @@ TEST(Drawing, WhatVerticesLoad) {
   }
 }
 
+// Whether a geometry program sends all of its vertices to one viewport.
+TEST(Drawing, ViewportsOfEmittedVertices) {
+  const std::string loop = "whileloop\nige r0.y, r0.x, l0.y\nbreak_logicalnz r0.y\nmov o0, v[r0.x][0]\n",
+                    next = "emit\niadd r0.x, r0.x, l0.x\nendloop\n";
+  const struct { std::string body; bool isOne; } cases[] = {
+      {"mov o1.x, vPrimIndex.x\nmov o0, v[0][0]\nemit\nmov o0, v[1][0]\nemit\n", true},
+      {"mov o1.x, vPrimIndex.x\nmov o0, v[0][0]\nemit\nmov o1.x, l0.x\nemit\n", false},
+      {loop + "mov o1.x, l0.x\n" + next, true},
+      {loop + "mov o1.x, r0.x\n" + next, false},
+  };
+  for (const auto& c : cases) {
+    const Drawing drawing(5, kVertex + "il_gs_2_0\ndcl_input_primitive_triangle\ndcl_output_topology_triangle_strip\n"
+                             "dcl_max_output_vertex_count(3)\ndcl_output_position o0\n"
+                             "dcl_output_viewport_array_index o1\ndcl_literal l0, 1, 3, 0, 0\nmov r0, l0.zzzz\n" +
+                             c.body + "end\n" + kPixel, {});
+    EXPECT_EQ(c.isOne, drawing.geometryRecord().geometry.keepReuseWithVPAI) << c.body;
+  }
+}
+
 // The last family has one channel for layer and viewport. A client may want viewports that aren't there to be the
 // first.
 TEST(Drawing, ViewportInOneChannel) {
