@@ -315,10 +315,18 @@ class base_scanner {
     const il_base_class* first = near->derivations->path->base_class;
     il_base_class* holder = first->is_virtual ? first->vbase_pointer_holder : near;
     if (!holder || holder->vbase_pointer_holder) return;
-    base->vbase_pointer_holder = holder;
+    base->vbase_pointer_holder = first->is_virtual ? holder : last_fixed_part(near);
     for (il_base_class* b = class_->class_supplement->base_classes; b; b = b->next)
       if (b != base && b->is_virtual && !b->vbase_pointer_holder && b->derivations->path->base_class == base)
         set_pointer_holder(b, base);
+  }
+
+  // On the way to that base: behind a virtual one, places differ from object to object.
+  static il_base_class* last_fixed_part(const il_base_class* base) {
+    il_base_class* fixed = nullptr;
+    for (const il_derivation_step* step = base->derivations->path; step && !step->base_class->is_virtual; step = step->next)
+      fixed = step->base_class;
+    return fixed;
   }
 
   // The class goes on with the table of virtual functions of its first base.

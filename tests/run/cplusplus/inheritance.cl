@@ -80,8 +80,8 @@ extern "C" void brought(int *out) {
 
 // Virtual bases begin from left to right, each behind its own, also where a class has them only through another one. And
 // the alignment that a class asks for is that of its objects inside others, too.
-// RUN: for l in 0 3; do %run -k virtuals -o "-w -Wf,--opencl=0 -x vuz++ -O$l" %s i32[3]:0; done | FileCheck %s --check-prefix=VIRTUAL
-// VIRTUAL-COUNT-2: i32[]:12345,123456,32
+// RUN: for l in 0 3; do %run -k virtuals -o "-w -Wf,--opencl=0 -x vuz++ -O$l" %s i32[5]:0; done | FileCheck %s --check-prefix=VIRTUAL
+// VIRTUAL-COUNT-2: i32[]:12345,123456,32,8,7
 struct Step { Step(int *o, int n) { *o = *o * 10 + n; } };
 struct One : Step { int n; One(int *o) : Step(o, 1) {} };
 struct Two : Step { int n; Two(int *o) : Step(o, 2) {} };
@@ -92,10 +92,15 @@ struct Six : Five { Six(int *o) : One(o), Two(o), Three(o), Five(o) { Step(o, 6)
 struct __attribute__((aligned(32))) Aligned : virtual N { int a[8]; Aligned() { a[7] = 32; } };
 struct Around : Aligned { char c; };
 extern "C" void copy(Around *to, const Around *from) { *to = *from; }
+struct Root { int root; }; struct Left : virtual Root { int left; }; struct Middle : virtual Left, virtual Root { int m; };
+struct Lower : Middle { }; struct Bottom : virtual Lower { int b; }; struct Part : Bottom, virtual Root { int part; };
+struct Whole : Part { int more[7], whole; };                // Lower lies elsewhere in it than in a Part
 extern "C" void virtuals(int *out) {
   Five five(out); Six six(out + 1); Around all[3];
   copy(&all[1], &all[0]);
   out[2] = ((char *)&all[1] - (char *)&all[0]) % 32 ? 0 : all[1].a[7];
+  Whole whole; Part part; whole.whole = 7; part.root = 8;
+  (Part &)whole = part; out[3] = whole.root; out[4] = whole.whole;
 }
 
 // A returned object's members are values, those of its bases too; a constant reference keeps their object.
