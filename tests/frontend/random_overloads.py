@@ -33,6 +33,7 @@ class Program(generators.Choices):
         self.picky = set()             # classes that copy nothing const: whether S(T) takes one, all see in their own ways
         self.has_two_bases = False     # some class
         self.conversions = {}          # how many conversion functions each class has, with those of its base
+        self.ancestors = {}
         self.lines = []
         self.calls = []
         self.sizes = 0
@@ -115,6 +116,7 @@ class Program(generators.Choices):
         self.conversions[name] = len(conversions) + sum(self.conversions[b] for b in bases)
         for kind in conversions:
             members.append(f"operator {kind}(){self.pick(['', ' const'])};")
+        self.ancestors[name] = set(bases).union(*(self.ancestors[b] for b in bases))
         members += self.functions(bases)
         space = self.pick(SPACES)
         self.lines.append(self.within(space, f"struct {name}{base} {{ {' '.join(members)} }};") + f" using {space}::{name};" * bool(space))
@@ -128,7 +130,9 @@ class Program(generators.Choices):
                 yield f"{head}char (&m({kind}){tail}){self.result()};"
         yield f"char (&m(Last *)){self.result()};"
         if bases and self.chance(0.4):
-            yield f"using {self.pick(bases)}::m;"
+            brought = self.pick(bases)
+            if not any(brought in self.ancestors[b] for b in bases):     # else clang doesn't mind which object it means
+                yield f"using {brought}::m;"
 
     def parameter_types(self):
         types = list(NUMBERS) + ["int *", "const char *", "void *", "int *const &", "const int (&)[2]", "int &", "const int &",
