@@ -89,7 +89,8 @@ class Program {
       text += "mov r20.x, " + Address(i) + "\n";
       for (char c : {'x', 'y', 'z', 'w'}) {
         const std::string mask = std::string("xyzw").substr(0, c == 'w' ? 3 : c - 'x');
-        text += "uav_" + std::string(Pick(4) ? "u" : "") + "short_load_id(0) r21.x, r20.x\niand " + Name(i) + "." +
+        text += "uav_" + std::string(Pick(4) ? "u" : "") + (Pick(4) ? "short" : "byte") +
+                "_load_id(0) r21.x, r20.x\niand " + Name(i) + "." +
                 std::string(mask.size(), '_') + c + ", r21.x, l9.y\niadd r20.x, r20.x, l9." + (Pick(4) ? "w" : "z") +
                 "\n";
       }

@@ -21,7 +21,7 @@ struct Result {
 
 // Runs 64 lanes. r0.x is the lane's number, r1.x the argument, and r9.x in the end the result.
 Result Compute(uint32_t family, const std::string& body, uint32_t argument, const sctest::StepNames& without = {},
-               const char* options = "-O2", uint32_t selectLimit = 0) {
+               const char* options = "-O2", uint32_t selectLimit = 0, const char* option = nullptr) {
   const std::string il =
       "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_cb cb1[2]\n"
       "dcl_typeless_uav_id(11)_stride(4)_length(4)_access(read_write)\n"
@@ -40,7 +40,9 @@ Result Compute(uint32_t family, const std::string& body, uint32_t argument, cons
   if (selectLimit)
     steps.insert(steps.begin(), {"limit selects", [](sc::Compiler*) { return true; }, false,
                                  selectLimit == 1 ? +takeTurns : +select});
-  GpuKernel kernel(family, il, options, {}, steps.data());
+  sctest::NamedSwitches switches;
+  if (option) switches.TurnOn(option);
+  GpuKernel kernel(family, il, options, switches, steps.data());
   kernel.run(arguments, {64, 1, 1}, {64, 1, 1});
   const uint32_t* words = reinterpret_cast<const uint32_t*>(arguments[0].data.get());
   EXPECT_EQ(kernel.output().ScratchSize != 0, kernel.output().COMPUTE_PGM_RSRC2 & 1);
@@ -229,4 +231,17 @@ TEST(PrivateMemory, OrdersLeaveItRoom) {
   EXPECT_EQ(plain.words, ordered.words);
   EXPECT_EQ(0u, ordered.accesses);
   EXPECT_LE(ordered.alone, plain.alone * 1.01);
+}
+
+// Elements that nobody has written are zero if the client wants that, whichever they are.
+TEST(PrivateMemory, UnwrittenElementsMayBeZero) {
+  const std::string bodies[] = {"", "mov x0[r2.x].y, r0.x\n"};
+  for (const std::string& body : bodies)
+    for (uint32_t family = 1; family <= 7; ++family) {
+      const Result result =
+          Compute(family, "dcl_indexed_temp_array x0[8]\niand r2.x, r0.x, l1.x\n" + body + "mov r9.x, x0[r2.x].x\n", 0,
+                  {}, "-O2", 0, "UNDEF_ZERO");
+      EXPECT_EQ(std::vector<uint32_t>(64), result.words) << family << body;
+      EXPECT_EQ(0u, result.dwords);
+    }
 }

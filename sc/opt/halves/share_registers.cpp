@@ -269,7 +269,7 @@ class SCRegPacking {
     while (!loads_.empty() && places_[loads_[0]->id] + kNear < place) loads_.RemoveAt(0);
     for (uint32_t i = 0; isUpper && i < loads_.size(); ++i) {
       SCInst* lower = loads_[i];
-      if (UpperHalfForm(lower->opcode) != form || !IsReadBehind(lower, place)) continue;
+      if (lower->kind != load->kind || !IsReadBehind(lower, place)) continue;
       Share(lower, load);
       load->SetOpcode(form);
       loads_.RemoveAt(i);

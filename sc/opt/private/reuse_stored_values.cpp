@@ -18,6 +18,7 @@
 
 #include "sc/core/build.h"
 #include "sc/core/dominators.h"
+#include "sc/core/switch_list.h"
 #include "sc/opt/private/passes.h"
 #include "sc/opt/private/refine_memory.h"
 
@@ -57,7 +58,10 @@ class StoredValues {
     known_.PushBack({});
     states_.PushBack({});
     SCDominator(cfg_).Compute();
-    for (const FuncRegion* function : cfg_->functions) Walk(function->entry);
+    for (const FuncRegion* function : cfg_->functions) {
+      start_ = function->entry == cfg_->GetMainEntryBlock() ? function->entry : nullptr;
+      Walk(function->entry);
+    }
   }
 
  private:
@@ -165,12 +169,9 @@ class StoredValues {
     const bool isThere = IsCurrent(value, access.base, state) &&
                          (!value.source.opnd->IsScalarRegister() || value.block == load->block);
     if (!isThere || first < value.first || first + access.size > value.first + value.size) {
-      if (access.size != 4) return;
       SCOperand* met = Meet(access, place, state);
-      Know(place, {state, {met ? met : load->GetDst(), 4, 0}, load->block, 0, 4});
+      if (met || access.size == 4) Know(place, {state, {met ? met : load->GetDst(), 4, 0}, load->block, 0, 4});
       if (!met) return;
-      load->block->InsertBefore(load, Build(cfg_->compiler, op::V_MOV_B32, To(load), met));
-      return load->Remove();
     }
     SCInst* now = Build(cfg_->compiler,
                         access.size == 4  ? op::V_MOV_B32
@@ -207,6 +208,8 @@ class StoredValues {
       SCInst* inst = state->GetDefInst();
       SCRefineMemoryAccess store;
       if (!inst) return nullptr;
+      if (inst->block == start_ && (inst->opcode == op::INPUT_VALUE || inst->opcode == op::UNDEFINED))
+        return Unwritten();
       if (inst->IsPhi()) {
         if (const int32_t only = inst->GetUniquePhiSource(); only >= 0) {
           state = inst->GetSrc(only);
@@ -231,8 +234,22 @@ class StoredValues {
     return nullptr;
   }
 
+  // What an array holds when the program begins: anything, or zeros if the client wants that.
+  SCOperand* Unwritten() {
+    if (!unwritten_) {
+      const bool isZero = cfg_->compiler->IsSwitchOn(Switch::UndefinedIsZero);
+      SCInst* inst = isZero ? Build(cfg_->compiler, op::V_MOV_B32, VectorTemp(), 0)
+                            : Build(cfg_->compiler, op::UNDEFINED, VectorTemp());
+      start_->InsertAfterPhisAndMarkers(inst);
+      unwritten_ = inst->GetDst();
+    }
+    return unwritten_;
+  }
+
   SCCFG* cfg_;
   Arena* arena_;
+  SCBlock* start_ = nullptr;        // the main function's, while the walk is in there
+  SCOperand* unwritten_ = nullptr;  // once somebody has read it
   HashMap<Place, uint32_t, PlaceTraits> places_;
   Vector<Value> known_;  // by place, from 1
   Vector<Undo> undo_;
