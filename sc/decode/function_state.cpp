@@ -14,7 +14,7 @@ namespace {
 // Code that calls and falling cases repeat: more than this is refused, or called after all.
 constexpr uint64_t kMostCopies = 64, kAlwaysAllowed = 100000;
 
-constexpr uint32_t kSmall = 7;                // instructions in a row cost no more than their call
+constexpr uint32_t kSmall = 8;                // six instructions in a row, "ret" and "endfunc": no more than a call
 constexpr uint32_t kMostNesting = 20000;      // of constructs; later steps keep something for each
 
 bool OpensIf(uint32_t opcode) {

@@ -326,6 +326,14 @@ TEST(Pressure, CodeOfFunctionsIsThereOnce) {
       EXPECT_EQ(c.second, Count(family, result.code, name)) << kFamilies[family - 1] << c.first;
     }
     if (family % 6 != 1) continue;
+    for (uint32_t size : {6, 7}) {                 // so few instructions are no more than their call
+      std::string few = "func 1\n";
+      for (uint32_t i = 0; i < size; ++i) few += "iadd r0._y, r0.y, r0.x\n";
+      const Result result = RunOn(family, start + "call 1\ncall 1\n", few + "ret\nendfunc\n",
+                                  "-O2 -fno-sc-selective-inline -fsc-keep-calls");
+      ASSERT_EQ("", result.problem) << kFamilies[family - 1];
+      EXPECT_EQ(size == 6 ? 0u : 2u, Count(family, result.code, name)) << kFamilies[family - 1];
+    }
     const Result once = RunOn(family, start + "call 1\n", large, "-O2 -fsc-selective-inline");
     const Result often = RunOn(family, calls, large, "-O2 -fsc-selective-inline");
     const Result inPlace = RunOn(family, calls, large, "-O2");
