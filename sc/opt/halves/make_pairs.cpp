@@ -6,6 +6,7 @@
 // where v1 and v2 were made by another pair, v9. Their readers take the halves of v8.
 // One that needs 32 bits gets a copy.
 #include "sc/core/build.h"
+#include "sc/core/inst_classes.h"
 #include "sc/core/switch_list.h"
 #include "sc/opt/halves/op_packing.h"
 #include "sc/target/target_info.h"
@@ -19,7 +20,7 @@ bool ReadsHalf(const SCUse& use) {
   const uint32_t i = use.srcIndex;
   const SCSource& source = reader->src(i);
   if (source.subloc || source.size < 2 || source.size > 4) return false;
-  if (reader->IsStore() && UpperHalfForm(reader->opcode) != NONE)
+  if (reader->IsStore() && UpperHalfForm(reader) != NONE)
     return i == (reader->IsDataShare() ? 1 : 2) && !reader->compiler()->IsSwitchOn(Switch::NoD16Hi);
   if (!reader->IsVectorAlu() || reader->IsDpp()) return false;
   if (int32_t(i) == reader->GetTiedSrcIndex() || i >= reader->GetNumSrcOperands()) return false;
@@ -38,8 +39,10 @@ bool HasOnlyHalfUses(const SCInst* inst) {
   return inst->HasReaders();
 }
 
-uint32_t UpperHalfForm(uint32_t opcode) {
-  switch (opcode) {
+uint32_t UpperHalfForm(const SCInst* inst) {
+  const SCInstDataShare* share = inst->As<SCInstDataShare>();
+  if (share && share->gds) return NONE;
+  switch (inst->opcode) {
     case BUFFER_LOAD_FORMAT_D16_X: return BUFFER_LOAD_FORMAT_D16_HI_X;
     case BUFFER_LOAD_SBYTE: return BUFFER_LOAD_SBYTE_D16_HI;
     case BUFFER_LOAD_UBYTE: return BUFFER_LOAD_UBYTE_D16_HI;
@@ -103,7 +106,7 @@ SCInst* SCOpPacking::CreateConversionInst(const SCInst* low, const SCInst* high)
 
 // The second one writes behind the first, into the same register.
 void SCOpPacking::FillHighHalf(SCInst* low, SCInst* high) {
-  if (!high->IsVectorAlu()) high->SetOpcode(UpperHalfForm(high->opcode));
+  if (!high->IsVectorAlu()) high->SetOpcode(UpperHalfForm(high));
   const uint32_t kept = high->IsVectorAlu() ? high->GetNumSrcOperands() : high->GetSrcCount();
   high->dstByte = high->dstWidth = 2;
   high->SetSrc(kept, low->GetDst());
@@ -126,7 +129,7 @@ void RedirectUses(SCInst* old, SCOperand* both, bool high) {
       use.inst->SetSrcImm(2, selector);
       use.inst->SetSrcFull(use.srcIndex, both, 0, 4);
     } else if (use.inst->IsStore()) {
-      if (high) use.inst->SetOpcode(UpperHalfForm(use.inst->opcode));
+      if (high) use.inst->SetOpcode(UpperHalfForm(use.inst));
       use.inst->SetSrcFull(use.srcIndex, both, 0, high ? 4 : 2);
     } else {
       const bool picks = use.inst->Is<SCInstVectorOp3Packed>() || use.inst->IsMix();

@@ -29,9 +29,9 @@ enum class PairKind : uint8_t {
   Demotable,    // operations on floats that are pairs as soon as they work on halves
 };
 
-// Of an opcode that moves 16 bits or less between memory and a register: the one that does so with the upper half and,
-// when it loads, keeps the lower one. Or op::NONE.
-uint32_t UpperHalfForm(uint32_t opcode);
+// Of an instruction that moves 16 bits or less between memory and a register: the opcode that does so with the upper half
+// and, when it loads, keeps the lower one. Or op::NONE, as for the memory of all groups.
+uint32_t UpperHalfForm(const SCInst* inst);
 
 // The opcode that does on halves what this one does on floats, or op::Absent.
 uint32_t GetHalfForm(uint32_t opcode);

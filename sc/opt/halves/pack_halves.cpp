@@ -135,7 +135,7 @@ void SCOpPacking::Describe(SCInst* first) {
                            (inst->dstWidth == 4 || node.key) && !inst->IsDpp() && !inst->IsInterp() && !inst->IsMix();
       if (const SCInstVectorAlu* alu = inst->AsVectorAlu())
         node.fillsHalf = isPlain && !alu->resultExtend && inst->IsPackingCandidate();
-      else if (inst->IsLoad() && UpperHalfForm(inst->opcode) != NONE) {
+      else if (inst->IsLoad() && UpperHalfForm(inst) != NONE) {
         const SCInstUbufLoad* buffer = inst->As<SCInstUbufLoad>();
         node.fillsHalf = isPlain && usesHighLoads_ && !(buffer && (buffer->lds || buffer->tfe));
       }

@@ -52,7 +52,7 @@ class SCRegPacking {
       bool hasLoads = false;
       for (const SCInst* inst : block->insts) {
         places_[inst->id] = place += kStep;
-        hasLoads |= hasUpperLoads && UpperHalfForm(inst->opcode) != op::NONE;
+        hasLoads |= hasUpperLoads && UpperHalfForm(inst) != op::NONE;
       }
       JoinPacked(block);
       loads_.Clear();
@@ -61,7 +61,7 @@ class SCRegPacking {
       mostExtracts_ = isCrowded && isCrowded_[block->id] == Full ? 2 : 0;
       if (isCrowded) ShareConstants(block);
       for (SCInst* inst : block->insts) {
-        if (UpperHalfForm(inst->opcode) != op::NONE) {
+        if (UpperHalfForm(inst) != op::NONE) {
           if (hasLoads) VisitLoad(inst);
           continue;
         }
@@ -188,7 +188,7 @@ class SCRegPacking {
   // A store of 16 bits that has a twin for upper halves.
   bool StoresHalf(const SCUse& use) const {
     const SCInst* inst = use.inst;
-    const uint32_t form = inst->IsStore() ? UpperHalfForm(inst->opcode) : op::NONE;
+    const uint32_t form = inst->IsStore() ? UpperHalfForm(inst) : op::NONE;
     return form != op::NONE && target_->IsOpcodeAvailable(form) && !inst->src(use.srcIndex).subloc &&
            use.srcIndex == (inst->IsDataShare() ? 1 : 2);
   }
@@ -264,7 +264,7 @@ class SCRegPacking {
 
   void VisitLoad(SCInst* load) {
     if (!IsPlainLoad(load)) return;
-    const uint32_t form = UpperHalfForm(load->opcode), place = places_[load->id];
+    const uint32_t form = UpperHalfForm(load), place = places_[load->id];
     const bool isUpper = target_->IsOpcodeAvailable(form) && AllCanChooseHalf(load);
     while (!loads_.empty() && places_[loads_[0]->id] + kNear < place) loads_.RemoveAt(0);
     for (uint32_t i = 0; isUpper && i < loads_.size(); ++i) {
@@ -330,7 +330,7 @@ class SCRegPacking {
   void ReadUpper(const SCUse& use) {
     SCInst* inst = use.inst;
     if (inst->IsStore()) {
-      inst->SetOpcode(UpperHalfForm(inst->opcode));
+      inst->SetOpcode(UpperHalfForm(inst));
       inst->SetSrcSize(use.srcIndex, 4);
     } else if (inst->opcode == op::V_PERM_B32) {
       uint32_t selector = SelectorOf(inst)->immLow;
