@@ -44,7 +44,8 @@ void ExpansionInfo::FlushQueuedInsts(bool post) {
 // Only whole instructions can be marked. Where some channels of one must be exact and others needn't, it becomes two.
 void ExpansionInfo::EmitPrecise(IRInst* made) {
   const OpcodeInfo* info = made->opInfo;
-  if (cfg->liveLanes && (info->isWaveReduce() || info->isWaveScan() || made->opcode() == IrBallot))
+  const bool readsFirst = made->opcode() == IrReadFirstLane && cfg->killsPixels;
+  if (cfg->liveLanes && (info->isWaveReduce() || info->isWaveScan() || made->opcode() == IrBallot || readsFirst))
     made->SetSrcSwizzle(made->AppendSrcOperand(cfg->liveLanes), kSwizzleX);        // others don't count
   const uint32_t mask = made->GetDstMask();
   if (!preciseMask || !made->CountDstChannels() || info->HasHw(IrHwInteger)) return EmitInst(made);

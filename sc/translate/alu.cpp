@@ -272,13 +272,28 @@ void IRTranslator::FinishPhi(IRInst* inst) {
 
 // ---- Lanes
 
+// Behind the value, in front of what the register held before.
+static bool HasLiveLanes(const IRInst& inst) { return inst.srcCount > (inst.HasPrevValueOperand() ? 2 : 1); }
+
+// Discarded pixels run on. The first lane is one of the others, as long as there are any.
 void IRTranslator::ReadFirstLane(IRInst* inst) {
+  SCInst* lane = nullptr;
+  if (HasLiveLanes(*inst)) {
+    SCInst* lanes = Emit(op::S_BALLOT, ScalarTemp(2), LiveLanes(inst, 2));
+    lanes->flags |= SCFlagCrossLane;
+    lane = Emit(op::S_FF1_I32_B64, ScalarTemp(), lanes);
+  }
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
     SCInst* read = New(op::V_READFIRSTLANE_B32, inst);
     SetSource(read, 0, inst, 1, c);
     build::Add(read, ScalarTemp());
-    SetResult(inst, c, Place(read)->GetDst());
+    Place(read);
+    if (lane) {
+      SCInst* live = Emit(op::V_READLANE_B32, ScalarTemp(), SrcOf(read, 0), lane);
+      read = Emit(op::S_CMPSEL_U32_B32, ScalarTemp(), lane, -1, read, live, CondEqual);
+    }
+    SetResult(inst, c, read->GetDst());
   }
 }
 
@@ -379,9 +394,6 @@ void IRTranslator::ScalarMove(IRInst* inst) {
     SetResult(inst, c, Place(move)->GetDst());
   }
 }
-
-// Behind the value, in front of what the register held before.
-static bool HasLiveLanes(const IRInst& inst) { return inst.srcCount > (inst.HasPrevValueOperand() ? 2 : 1); }
 
 void IRTranslator::Ballot(IRInst* inst) {
   SCInst* holds = New(op::V_CMP_U32, inst);
