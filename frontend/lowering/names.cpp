@@ -500,7 +500,7 @@ void keep_source_name(const il_type* type) {
   for (char separator = '<'; arg; arg = arg->next, separator = ',') {
     out.text += separator;
     if (arg->kind == tak_type) type_to_text(arg->type, out);
-    else if (arg->kind == tak_nontype) constant_to_text(arg->constant, false, out);
+    else if (arg->kind == tak_nontype) template_constant_to_text(arg->constant, out);
     else out.text += source_name(arg->assoc_template);
   }
   type->class_supplement->source_name = copy_string_to_il(true, (out.text + '>').c_str());

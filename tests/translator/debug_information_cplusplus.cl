@@ -27,6 +27,7 @@
 // CHECK-DAG: !DILocalVariable(name: "this", arg: 1, scope: ![[AREA]], {{.*}}flags: DIFlagArtificial | DIFlagObjectPointer
 // CHECK-DAG: !DILocalVariable(name: "by", arg: 2, scope: ![[AREA]], {{.*}}type: ![[REFERENCE:[0-9]+]]
 // CHECK-DAG: ![[REFERENCE]] = !DIDerivedType(tag: DW_TAG_reference_type
+// CHECK-DAG: !DICompositeType(tag: DW_TAG_structure_type, name: "Around<outer>"
 // CHECK-DAG: !DICompositeType(tag: DW_TAG_structure_type, name: "Box<int,3>", scope: ![[N]], {{.*}}templateParams: ![[ARGS:[0-9]+]]
 // CHECK-DAG: ![[ARGS]] = !{![[T:[0-9]+]], ![[SIZE:[0-9]+]]}
 // CHECK-DAG: ![[T]] = !DITemplateTypeParameter(name: "T", type: ![[INT:[0-9]+]])
@@ -80,3 +81,4 @@ int shared() { Derived d; return d.s + d.r; }
 enum class Level { low = 2, high };
 Level level = Level::high;
 #endif
+int outer; template <int &> struct Around { int i; }; Around<outer> around;
