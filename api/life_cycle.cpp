@@ -103,6 +103,7 @@ void* builtin::init(CompilerHandle* compiler, uint32_t, uint32_t, VtcError* err)
   llvm::initializeAnalysis(passes);
   llvm::initializeCodeGen(passes);
   llvm::initializeTarget(passes);
+  llvm::initializeCFGuardPass(passes);  // for DLLs. Later the registry may be locked by a thread that a fork left behind
   setError(err, VTC_SUCCESS);
   return compiler;
 }
