@@ -29,10 +29,14 @@ bool IsM0(const SCInst* inst, uint32_t i) {
   return inst->GetSrc(i) && (inst->GetSrc(i)->kind == kind::M0 || inst->GetSrc(i)->kind == kind::M0Temp);
 }
 
-// Whether it is a constant that stands in a word of its own. Those of 16 bits have short forms that no other type has.
+// Whether it is a constant that stands in a word of its own. Floats of 16 bits have short forms that no other type has.
 bool IsLiteral(const SCInst* inst, uint32_t i) {
   if (!inst->GetSrc(i) || !inst->GetSrc(i)->IsImm() || inst->src(i).size != 2) return inst->TestSrcOperand(i);
-  return !inst->compiler()->targetInfo->IsInlineConstant16(inst->GetSrc(i)->immLow & 0xFFFF);
+  const SCTargetInfo* target = inst->compiler()->targetInfo;
+  const uint32_t value = inst->GetSrc(i)->immLow & 0xFFFF;
+  if (inst->kind == SCInstKind::VectorOp3Packed && inst->row().srcType != SCTypeFloat)
+    return !target->IsInlineConstant32(int16_t(value));
+  return !target->IsInlineConstant16(value);
 }
 
 // A literal of 64 bits, for which no word stands; or more than 16 bits, where the chip would take a float for one of 16.

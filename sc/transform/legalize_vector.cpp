@@ -1,4 +1,5 @@
 // Vector arithmetic: which form an instruction takes, and what stands for one that the chip lacks.
+#include "sc/core/switch_list.h"
 #include "sc/target/hw_tables.h"
 #include "sc/transform/legalizer.h"
 
@@ -385,7 +386,7 @@ void SCLegalizer::VisitVectorOp3(SCInstVectorOp3* inst) {
   if (inst->opcode == V_ALIGNBIT_B32 || inst->opcode == V_ALIGNBYTE_B32)
     for (uint32_t i : {0, 1})
       if (inst->src(i).size < 4) WidenSubDwordSrc(inst, i, inst->GetSrcExtend(i) == 2 ? 2 : 1);
-  if (MultiplyByLiteral(inst)) return;
+  if (SplitLegacyMad(inst) || MultiplyByLiteral(inst)) return;
   LegalizeArithmetic(inst);
 }
 
@@ -462,6 +463,22 @@ void SCLegalizer::WidenPermSrc(SCInstVectorOp3* inst, uint32_t i) {
   }
   inst->SetSrcImm(2, selector);
   inst->SetSrcFull(i, source.opnd, source.subloc, 4);
+}
+
+// The multiplication whose zeros win has no such forms. Beside a scalar factor, product and sum are shorter apart; they
+// flush denormals as it does only where the program wants that.
+bool SCLegalizer::SplitLegacyMad(SCInstVectorOp3* inst) {
+  auto isScalar = [inst](uint32_t i) { return IsScalar(inst, i) || inst->TestSrcOperand(i); };
+  if (inst->opcode != V_MAD_LEGACY_F32 || inst->srcNeg || inst->srcAbs || inst->clamp || inst->outputModifier ||
+      inst->resultExtend || inst->dstWidth < 4 || !inst->TestSrcOperand(2) || isScalar(0) == isScalar(1) ||
+      compiler->IsSwitchOn(Switch::KeepF32Denorms))
+    return false;
+  const uint32_t scalar = isScalar(1);
+  SCInst* product = Insert(inst, V_MUL_LEGACY_F32, VectorTemp(), SrcOf(inst, scalar), SrcOf(inst, 1 - scalar));
+  SCInst* sum = Insert(inst, V_ADD_F32, To(inst), SrcOf(inst, 2), product);
+  for (SCInst* made : {product, sum}) made->CopyModifiers(inst);
+  Replace(inst, sum);
+  return true;
 }
 
 // Forms of the multiplication with addition that have room for one literal, as a factor or as the sum.

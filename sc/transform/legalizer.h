@@ -119,12 +119,14 @@ class SCLegalizer : public SCInstVisitor {
   bool SimplifyBytePermute(SCInstVectorOp3* inst);
   bool PackHalves(SCInstVectorOp3* inst);
   void WidenPermSrc(SCInstVectorOp3* inst, uint32_t i);
+  bool SplitLegacyMad(SCInstVectorOp3* inst);
   bool MultiplyByLiteral(SCInstVectorOp3* inst);
   bool LowerMoveModifiers(SCInstVectorAlu* move);
 
   // ---- Both halves of registers (legalize_packed.cpp)
   void VisitVectorOp3Packed(SCInstVectorOp3Packed* inst) override;
-  void PairHalves(SCInst* inst, uint32_t i);  // sources i and i + 1
+  void PairHalves(SCInstVectorAlu* inst, uint32_t i);  // sources i and i + 1
+  SCInst* JoinHalves(SCInstVectorAlu* inst, uint32_t i, bool* turned);
 
   // ---- Others (legalize_memory.cpp)
   void VisitDataShareLoad(SCInstDataShareLoad* inst) override;

@@ -462,6 +462,11 @@ TEST(Legalizer, CostsNoMoreThanItMust) {
       {4, 7, "v[2] = V_PERM_B32 v[0], v[1], 0x07060504", "V_MOV_B32"},
       {7, 7, "v0 = V_ADD_F16 v[0], v[1]\nv[2] = V_PERM_B32 v0, v0, 0x05040100", "V_ADD_F16 V_PACK_B32_F16"},
       {7, 7, "v0 = V_ADD_F32 v[0], v[1]\nv[2] = V_PERM_B32 v0, v0, 0x05040100", "V_ADD_F32 S_MOV_B32 V_PERM_B32"},
+      {1, 7, "v[2] = V_MAD_LEGACY_F32 s[0], v[0], 1000", "V_MUL_LEGACY_F32 V_ADD_F32"},
+      {7, 7, "v[2] = V_PK_ADD_U16 v[0][0:2], v[1][2:2], 1:2, 1:2", "V_ALIGNBIT_B32 V_PK_ADD_U16"},
+      {7, 7, "v[2] = V_PK_ADD_U16 0:2, v[0][2:2], v[1][0:2], v[1][2:2]", "V_LSHRREV_B32 V_PK_ADD_U16"},
+      {7, 7, "v[2] = V_PK_ADD_U16 s[0][0:2], s[1][0:2], 0x3C00:2, 0x3C00:2", "S_PACK_LL_B32_B16 S_MOV_B32 V_MOV_B32 V_PK_ADD_U16"},
+      {7, 7, "v[2] = V_PK_MUL_F16 v[0][0:2], v[1][0:2], v[1][0:2], v[0][0:2]", "V_PACK_B32_F16 V_PK_MUL_F16"},
   };
   for (const auto& c : cases)
     for (uint32_t family = c.firstFamily; family <= c.lastFamily; ++family) {
