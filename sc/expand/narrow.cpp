@@ -315,7 +315,8 @@ void ExpandNarrow(Expander& e, SCInst* inst) {
                   Set(&SCInstVectorAlu::outputModifier, alu->outputModifier), Set(&SCInstVectorAlu::ieeeMode, 1));
     return e.Replace(inst);
   }
-  const bool reassociates = e.compiler->IsSwitchOn(Switch::Reassociate) && e.compiler->IsSwitchOn(Switch::NonIeee);
+  const bool reassociates =
+      e.compiler->IsSwitchOn(Switch::Reassociate) && !e.compiler->shaderInfo->AllowsInstInCurrentMode(inst);
   if (inst->opcode == V_LDEXP_F16 && reassociates && e.target->HasHardwareOpcode(V_LDEXP_F16, false)) {
     SCInst* power = e.list.Append(V_EXP_F16, VectorTemp(), e.list.Append(V_CVT_F16_I16, VectorTemp(), SrcOf(inst, 1)),
                                   Set(&SCInstVectorAlu::highHalfMode, alu->highHalfMode));

@@ -178,7 +178,8 @@ SCInst* IRTranslator::StreamRing(uint32_t stream) {
   SCInst* offset = Emit(op::MERGE, ScalarTemp(2), Part{row, 4, 4}, 0);
   SCOperand* base = Emit(op::S_ADD_U64, ScalarTemp(2), Part{whole, 0, 8}, offset)->GetDst();
   SCInst* stride = Emit(op::S_LSHL_B32, ScalarTemp(), Part{row, 0, 4}, 16);
-  SCInst* high = Emit(op::S_OR_B32, ScalarTemp(), Part{base, 4, 4}, stride);
+  constexpr uint32_t kStride = 0x3FFF0000;
+  SCInst* high = Emit(op::S_OR_B32, ScalarTemp(), Emit(op::S_AND_B32, ScalarTemp(), Part{base, 4, 4}, ~kStride), stride);
   return Emit(op::MERGE, ScalarTemp(4), Part{base, 0, 4}, high, Part{whole, 8, 4}, Part{whole, 12, 4});
 }
 

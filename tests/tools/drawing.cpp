@@ -1643,9 +1643,9 @@ void Drawing::mapRings(uint32_t vertices) {
     const uint32_t stride = 4 * record.streamVertexSize[stream] * record.maxOutputVertexCount,
                    offset = stream * kGeometryRoom;
     const bool isApart = settings_.stageFlags & SCStageFlagGsRingDescriptors;
-    const uint32_t own[2] = {stride, offset};
+    const uint32_t own[2] = {stride, offset}, other = 0x2AAA;       // its descriptor's own stride doesn't count
     memcpy(memory_.At(kConstants + kRingBuffer * kRoom + 8 * stream, 8), own, 8);
-    describe(16 + 4 * stream, kGeometryRing + (isApart ? 0 : offset), isApart ? 0 : stride, kGeometryRoom, k16Lanes);
+    describe(16 + 4 * stream, kGeometryRing + (isApart ? 0 : offset), isApart ? other : stride, kGeometryRoom, k16Lanes);
   }
   describe(32, kGeometryRing, 0, 4 * kGeometryRoom, 0);
 }
