@@ -1,6 +1,7 @@
 // Expansions that need the mask of running lanes as a register. They come when branches have become masks.
 #include "sc/expand/all_lanes.h"
 #include "sc/expand/waves.h"
+#include "sc/target/target_info.h"
 
 namespace sc {
 namespace {
@@ -18,12 +19,14 @@ void ExpandLaneActive(Expander& e, SCInst* inst) {
   SCInst* mask = e.list.Append(op::S_MOV_B64, ScalarTemp(2), e.RunningLanes());
   for (uint32_t i = 1; i < inst->GetSrcCount(); ++i)
     if (inst->GetSrc(i)->kind == kind::Mask64) mask = e.list.Append(op::S_AND_B64, ScalarTemp(2), mask, SrcOf(inst, i));
+  // Lane numbers count modulo 64, as for all who read lanes.
+  SCInst* bit = e.target->HasHardwareOpcode(op::V_LSHL_B64, false)
+                    ? e.list.Append(op::V_LSHL_B64, VectorTemp(2), uint64_t(1), SrcOf(inst, 0))
+                    : e.list.Append(op::V_LSHLREV_B64, VectorTemp(2), SrcOf(inst, 0), uint64_t(1));
   SCInst* halves[2];
-  SCInst* upper = e.list.Append(op::V_CMP_U32, MaskTemp(), 31, SrcOf(inst, 0), CondLess);
-  for (uint32_t i : {0, 1}) halves[i] = e.list.Append(op::V_MOV_B32, VectorTemp(), Part(mask, 4 * i, 4));
-  SCInst* half = e.list.Append(op::V_CNDMASK_B32, VectorTemp(), halves[0], halves[1], upper);
-  SCInst* bit = e.list.Append(op::V_BFE_U32, VectorTemp(), half, SrcOf(inst, 0), 1);                // by the lowest 5 bits
-  e.list.Append(op::V_CMP_U32, To(inst), 0, bit, CondNotEqual);
+  for (uint32_t i : {0, 1}) halves[i] = e.list.Append(op::V_AND_B32, VectorTemp(), Part(mask, 4 * i, 4), Part(bit, 4 * i, 4));
+  SCInst* both = e.list.Append(op::V_OR_B32, VectorTemp(), halves[0], halves[1]);
+  e.list.Append(op::V_CMP_U32, To(inst), 0, both, CondNotEqual);
   e.Replace(inst);
 }
 

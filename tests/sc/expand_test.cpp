@@ -236,10 +236,10 @@ TEST(Expand, TexelsAsHalves) {
 TEST(Expand, LanesReadEachOther) {
   for (uint32_t family = 1; family <= 7; ++family) {
     std::vector<uint64_t> values(64), lanes(64), expected(64);
-    for (uint32_t i = 0; i < 64; ++i) values[i] = 100 + i, lanes[i] = i * 7 % 64;
+    for (uint32_t i = 0; i < 64; ++i) values[i] = 100 + i, lanes[i] = i * 7;        // modulo 64
     sctest::OneOperation receive(family, "V_RECEIVELANE_B32 %0, %1, 5, 0:8", {4, 4}, 4);
     receive.running = 0xFFFF0000FFFFFFF0;
-    for (uint32_t i = 0; i < 64; ++i) expected[i] = receive.running >> lanes[i] & 1 ? values[lanes[i]] : 5;
+    for (uint32_t i = 0; i < 64; ++i) expected[i] = receive.running >> lanes[i] % 64 & 1 ? values[lanes[i] % 64] : 5;
     receive.prepare = [](sctest::Executor& run) { run.GiveZeros(); };      // what others hold is read, and dropped
     const std::vector<uint64_t> results = receive.Run({values, lanes});
     ASSERT_EQ(64u, results.size());
