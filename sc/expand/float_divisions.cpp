@@ -1,5 +1,7 @@
 // Quotients and roots of floats. The chip only estimates them; what must be exact is refined by Newton's steps on
 // numbers that were scaled so that no step overflows or loses bits.
+#include <math.h>
+
 #include "sc/expand/functions.h"
 #include "sc/expand/steps.h"
 
@@ -37,10 +39,8 @@ class Division : public Steps {
     const SCInstVectorAlu* old = inst_->AsVectorAlu();
     SCInst* last = nullptr;
     switch (inst_->opcode) {
-      case V_DIV_CLAMP_F32: last = Do(V_MUL_LEGACY_F32, Source(0), Do(V_MED3_F32, Inverse(), kLowest, kHighest)); break;
-      case V_DIV_F32: last = Do(V_MUL_F32, Source(0), Inverse()); break;
-      case V_DIV_FF_F32:
-        last = Do(V_MUL_F32, Source(0), Select(Compare(V_CMP_F32, 0, CondEqual, Source(1)), 0, Inverse()));
+      case V_DIV_CLAMP_F32: case V_DIV_F32: case V_DIV_FF_F32:
+        last = inst_->GetSrc(1)->IsImm() ? ByConstant() : ByReciprocal();
         break;
       case V_DIV_F16: last = Do(V_MUL_F16, Source(0), Do(V_RCP_F16, Source(1))); break;
       case V_DIV_PRECISE_F16: last = Exact16(); break;
@@ -48,15 +48,45 @@ class Division : public Steps {
       case V_DIV_PRECISE_F32: last = Exact32(); break;
       case V_DIV_F64: last = Exact64(); break;
     }
-    last->AsVectorAlu()->clamp = old->clamp, last->AsVectorAlu()->outputModifier = old->outputModifier;
+    SCInstVectorAlu* modified = (modified_ ? modified_ : last)->AsVectorAlu();
+    modified->clamp = old->clamp, modified->outputModifier = old->outputModifier;
     Finish(last);
   }
 
  private:
+  SCInst* modified_ = nullptr;                               // what clamps and scales, unless the last one does
   using Mode = FieldValue<SCInstVectorAlu, uint8_t, uint8_t>;
   static Mode Denorms(uint8_t mode) { return {&SCInstVectorAlu::denormMode, mode}; }
 
-  SCInst* Inverse() { return Do(V_RCP_F32, Source(1)); }
+  // A constant source with its modifiers applied.
+  float Constant(uint32_t i) const {
+    float x;
+    memcpy(&x, &inst_->GetSrc(i)->immLow, 4);
+    if (inst_->GetSrcAbs(i)) x = fabsf(x);
+    return inst_->GetSrcNeg(i) ? -x : x;
+  }
+
+  SCInst* ByReciprocal() {
+    SCInst *inverse = Do(V_RCP_F32, Source(1)), *factor = inverse;
+    if (inst_->opcode == V_DIV_CLAMP_F32) factor = Do(V_MED3_F32, inverse, kLowest, kHighest);
+    if (inst_->opcode == V_DIV_FF_F32) factor = Select(Compare(V_CMP_F32, 0, CondEqual, Source(1)), 0, inverse);
+    if (inst_->GetSrc(0)->IsImm() && fabsf(Constant(0)) == 1) {
+      modified_ = inverse;
+      if (Constant(0) < 0) inverse->SetSrcNeg(0, !inverse->GetSrcNeg(0));
+      return factor;
+    }
+    return Do(inst_->opcode == V_DIV_CLAMP_F32 ? V_MUL_LEGACY_F32 : V_MUL_F32, Source(0), factor);
+  }
+
+  // A product. What the chip would estimate is known better here.
+  SCInst* ByConstant() {
+    const SCInstVectorAlu* old = inst_->AsVectorAlu();
+    const float d = Constant(1);
+    if (d == 0 && inst_->opcode == V_DIV_CLAMP_F32)          // the largest numbers, but for 0
+      return Do(V_MED3_F32, Do(V_MUL_LEGACY_F32, Source(0), copysignf(INFINITY, d)), kLowest, kHighest);
+    if (d == 1 && !old->clamp && !old->outputModifier) return Copy(0, KeepMode());
+    return Do(V_MUL_F32, Source(0), d == 0 && inst_->opcode == V_DIV_FF_F32 ? d : float(1 / double(d)));
+  }
 
   // A source with its modifiers applied, in a register of its own.
   SCInst* Copy(uint32_t i, Mode mode) {
@@ -123,9 +153,15 @@ class Root : public Steps {
   SCInst* Run() { return inst_->opcode == V_SQRT_PRECISE_F64 ? Run64() : Run32(); }
 
  private:
+  // Where there are none, or where they make no difference: changes of the mode take time.
+  static auto AnyDenorms() { return Set(&SCInstVectorAlu::denormMode, DenormAny); }
+  SCInst* Applied(uint32_t maximum, uint32_t move) {         // the source with its modifiers
+    if (!inst_->GetSrcNeg(0) && !inst_->GetSrcAbs(0)) return Do(move, Source(0));
+    return Do(maximum, Source(0), Source(0), KeepDenorms());
+  }
   SCInst* Run32() {
-    SCInst* x = Do(V_MAX_F32, Source(0), Source(0), KeepDenorms());
-    SCInst* small = Compare(V_CMP_F32, x, CondLess, 0x0F800000, KeepDenorms());                     // 2^-96
+    SCInst* x = Applied(V_MAX_F32, V_MOV_B32);
+    SCInst* small = Compare(V_CMP_F32, x, CondLess, 0x0F800000, AnyDenorms());                      // 2^-96
     x = Do(V_LDEXP_F32, x, Select(small, 32, 0), KeepDenorms());
     SCInst* r = Do(V_RSQ_F32, x);
     SCInst *g = Do(V_MUL_F32, x, r, KeepDenorms()), *h = Do(V_MUL_F32, 0.5f, r, KeepDenorms());
@@ -133,13 +169,13 @@ class Root : public Steps {
     SCInst* better = Do(V_FMA_F32, g, error, g, KeepDenorms());
     SCInst* rest = Do(V_FMA_F32, Negated{better}, better, x, KeepDenorms());
     SCInst* root = Do(V_FMA_F32, rest, Do(V_FMA_F32, h, error, h, KeepDenorms()), better, KeepDenorms());
-    root = Do(V_LDEXP_F32, root, Select(small, -16, 0), KeepDenorms());
+    root = Do(V_LDEXP_F32, root, Select(small, -16, 0), AnyDenorms());
     return Select(Compare(V_CMP_CLASS_F32, x, CondClass, 0x260), x, root);                          // zeros and infinity
   }
 
   SCInst* Run64() {
-    SCInst* x = Do(V_MAX_F64, Source(0), Source(0), KeepDenorms());
-    SCInst* small = Compare(V_CMP_F64, x, CondLess, uint64_t(0x10000000) << 32, KeepDenorms());     // 2^-767
+    SCInst* x = Applied(V_MAX_F64, V_MOV_B64);
+    SCInst* small = Compare(V_CMP_F64, x, CondLess, uint64_t(0x10000000) << 32, AnyDenorms());      // 2^-767
     x = Do(V_LDEXP_F64, x, Select(small, 256, 0), KeepDenorms());
     SCInst* r = Do(V_RSQ_F64, x, KeepDenorms());
     SCInst *g = Do(V_MUL_F64, x, r, KeepDenorms()), *h = Do(V_MUL_F64, uint64_t(0x3FE00000) << 32, r, KeepDenorms());
@@ -148,7 +184,7 @@ class Root : public Steps {
       g = Do(V_FMA_F64, g, error, g, KeepDenorms()), h = Do(V_FMA_F64, h, error, h, KeepDenorms());
     }
     SCInst* root = Do(V_FMA_F64, Do(V_FMA_F64, Negated{g}, g, x, KeepDenorms()), h, g, KeepDenorms());
-    root = Do(V_LDEXP_F64, root, Select(small, -128, 0), KeepDenorms());
+    root = Do(V_LDEXP_F64, root, Select(small, -128, 0), AnyDenorms());
     SCInst* itself = Compare(V_CMP_CLASS_F64, x, CondClass, 0x260);
     return Join(Select(itself, Half(x, 0), Half(root, 0)), Select(itself, Half(x, 1), Half(root, 1)));
   }

@@ -282,9 +282,10 @@ class Fraction : public Steps {
       const bool isBounded = !e.target->IsFennicGeneration() && (!e.target->IsEskelGeneration() || isPositive);
       if (isBounded || !isExact) return fraction;
     }
+    SCInst* bounded = wide ? Do(V_MIN_F64, uint64_t(0x3FEFFFFFFFFFFFFF), fraction) : Do(V_MIN_F32, 0x3F7FFFFF, fraction);
+    if (!e.compiler->shaderInfo->AllowsInstInCurrentMode(inst_)) return bounded;                     // no NaN comes here
     SCInst* number = Compare(wide ? V_CMP_CLASS_F64 : V_CMP_CLASS_F32, fraction, CondClass, NaNs);
-    if (!wide) return Select(number, fraction, Do(V_MIN_F32, 0x3F7FFFFF, fraction));
-    SCInst* bounded = Do(V_MIN_F64, uint64_t(0x3FEFFFFFFFFFFFFF), fraction);
+    if (!wide) return Select(number, fraction, bounded);
     return Join(Select(number, Half(fraction, 0), Half(bounded, 0)), Select(number, Half(fraction, 1), Half(bounded, 1)));
   }
 

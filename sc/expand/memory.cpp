@@ -195,7 +195,11 @@ void ExpandHardwareId(Expander& e, SCInst* inst) {
     const uint32_t offset = fields[i].offset;
     for (; i < fields.size() && fields[i].offset == offset + bits; ++i) bits += fields[i].width;
     SCInst* part = e.list.Append(S_GETREG_B32, ScalarTemp(), (bits - 1) << 11 | offset << 6 | kWaveRegister);
-    id = id ? e.list.Append(S_OR_B32, ScalarTemp(), e.list.Append(S_LSHL_B32, ScalarTemp(), part, width), id) : part;
+    if (!id) id = part;
+    else if (width <= 4 && e.target->HasHardwareOpcode(S_LSHL1_ADD_U32, false))
+      id = e.list.Append(S_LSHL1_ADD_U32 + width - 1, ScalarTemp(), part, id);
+    else
+      id = e.list.Append(S_OR_B32, ScalarTemp(), e.list.Append(S_LSHL_B32, ScalarTemp(), part, width), id);
     width += bits;
   }
   id->SetDst(0, inst->GetDst());

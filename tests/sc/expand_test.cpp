@@ -62,6 +62,22 @@ TEST(Expand, AnExpansionMayMakeWhatAnotherExpands) {
   EXPECT_EQ(op::V_SUB_U32, user->GetSrcDefInst(0)->opcode);
 }
 
+// Constants leave one step of a quick division.
+TEST(Expand, DivisionsWithConstants) {
+  const struct { const char *division, *left; } cases[] = {
+      {"V_DIV_F32 v0, 1065353216", "V_MOV_B32"}, {"V_DIV_F32 -1082130432, v0", "V_RCP_F32"},
+      {"V_DIV_F32 v0, 1077936128", "V_MUL_F32"}, {"V_DIV_FF_F32 v0, 0", "V_MUL_F32"},
+  };
+  for (const auto& c : cases) {
+    sctest::ComputeShader shader(4);
+    shader.Read("v1 = " + std::string(c.division) + "\nS_ENDPGM");
+    ExpandEarly(&shader.compiler);
+    const SCInst* first = shader.compiler.cfg->GetMainEntryBlock()->GetFirstInst();
+    EXPECT_STREQ(c.left, first->row().name) << c.division;
+    EXPECT_EQ(op::S_ENDPGM, first->GetNextInst()->opcode) << c.division;
+  }
+}
+
 // Buffers of 8192 bytes, whose dwords count from 0. Offsets from 4096 up don't fit into an instruction.
 TEST(Expand, ThreeDwordsAtAnyOffset) {
   for (uint32_t family = 1; family <= 7; ++family)
@@ -363,6 +379,7 @@ TEST(Expand, HardwareIds) {
         char text[16] = "";
         if (inst->opcode == op::S_GETREG_B32) snprintf(text, sizeof text, "%X ", inst->GetSrc(0)->immLow);
         if (inst->opcode == op::S_LSHL_B32) snprintf(text, sizeof text, "<<%u ", inst->GetSrc(1)->immLow);
+        if (inst->opcode == op::S_LSHL2_ADD_U32) strcpy(text, "<<2 ");
         steps += text;
       }
       EXPECT_EQ((family == 1 ? c.oldest : c.others) + std::string(" "), steps) << family << " " << c.name;
