@@ -154,7 +154,8 @@ bool IrEvaluator::Evaluate(const IRInst* inst, const uint32_t (*sources)[4], uin
     for (uint32_t i = 0; i < count; ++i)
       values[i] = sources[i][0] | (i > 3 || sizes[i] == 8 ? uint64_t(sources[i][1]) << 32 : 0);
     if (!EvaluateChannel(inst, machine, values, count, &value)) return false;
-    const int32_t first = FirstUsedChannel(inst->GetDstMask());
+    // The first channel written gets the lower half. Moves leave each half in its place.
+    const int32_t first = opcode == IrMov64 ? 0 : FirstUsedChannel(inst->GetDstMask());
     const bool pair = !ComparisonOf(opcode).machine && IsWide(machine);
     for (uint32_t c = 0; c < 4; ++c)
       if (inst->WritesChannel(c)) result[c] = pair && (int32_t(c) - first) & 1 ? value >> 32 : value;

@@ -254,7 +254,8 @@ uint32_t IRInst::GetSrcChannelUsage(uint32_t i, uint32_t mask) const {
       return written ? X | Y : 0;
     case 23:
       if (!written) return 0;
-      if ((opcode() == IrQsad || opcode() == IrMqsad) && i == 2) return X;
+      if ((opcode() == IrQsad || opcode() == IrMqsad || opcode() == IrMQsadU32U8) && i == 2) return X;
+      if (opcode() == IrMQsadU32U8 && i == 3) return kAllChannels;     // four sums
       return (opcode() == IrMadU64U32 || opcode() == IrMadI64I32) && i != 3 ? X : X | Y;
     case 26:
       switch (opcode()) {

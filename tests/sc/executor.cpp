@@ -918,8 +918,26 @@ void Executor::RunVector(Wave& w, const Inst& inst) {
   FindModifiers(&work);
   FindSources(w, &work);
 
-  // All lanes read before any of them writes.
   const uint64_t exec = Exec(w);
+  if (row.opcode == V_MQSAD_U32_U8) {        // four sums: the first is written before the others are begun
+    const int32_t sums = work.sources[2].reg;
+    if (sums >= 0) CheckRead(w, sums, 4);
+    for (uint32_t i = 0; i < 4; ++i) {
+      const uint32_t same = sums < 0 ? ReadScalar(w, inst, Field(inst, fld::VOP3_src2) + i, 4) : 0;
+      for (uint32_t lane = 0; lane < kLanes; ++lane) {
+        if (!(exec >> lane & 1) || !ReadLane(w, &work, lane)) continue;
+        SCOperation sum = work.operation;
+        sum.opcode = V_MSAD_U8, sum.src[0] = uint32_t(sum.src[0] >> 8 * i), sum.src[2] = sums < 0 ? same : w.vector[sums + i][lane];
+        SCValue value;
+        if (!Evaluate(sum, &value)) Fail("isn't executed");
+        w.vector[work.vdst + i][lane] = value.bits;
+      }
+      w.written[work.vdst + i] = w.now;
+    }
+    return;
+  }
+
+  // All lanes read before any of them writes.
   uint64_t results[kLanes], writes = 0;
   for (uint32_t lane = 0; lane < kLanes; ++lane)
     if (exec >> lane & 1 && ReadLane(w, &work, lane)) {

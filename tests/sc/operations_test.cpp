@@ -40,7 +40,7 @@ constexpr Range kElsewhere[] = {
     {V_PK_FRACT_IZ_F16, V_PK_FRACT_IZ_F16},
     {V_PK_MAD_MIX_F16, V_PK_MAD_MIX_F16},
 };
-// What the executor of the tests doesn't run: it has an encoding, and that is all we know.
+// What isn't run here: four results at once, and what has an encoding, and that is all we know.
 constexpr Range kNotRun[] = {
     {V_CUBEID_F32, V_CUBETC_F32},  {V_MOV_POISON_B32, V_MOV_POISON_B32}, {V_MQSAD_U32_U8, V_MQSAD_U32_U8},
     {V_GET_WV_B32, V_INIT_WV_B32}, {V_SET_WV_B32, V_SET_WV_B32},

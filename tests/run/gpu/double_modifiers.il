@@ -1,12 +1,14 @@
 il_cs_2_0
 ; The sign of a double stands in its upper word: the lower one stays as it is. Rounding reads x and y, wherever it writes.
-; RUN: %run -t gpus %s f64[2]:0 f64[2]:0 f64[]:-2.5,-3.5 f64[2]:0 | FileCheck %s
+; Moves leave each word in its place.
+; RUN: %run -t gpus %s f64[2]:0 f64[2]:0 f64[]:-2.5,-3.5 f64[2]:0 f64[2]:0 | FileCheck %s
 ; CHECK:      f64[]:-0.1,-0.1
 ; CHECK-NEXT: f64[]:0.1,0.1
 ; CHECK-NEXT: f64[]:0,-2
 ; CHECK-NEXT: f64[]:0,-1
+; CHECK-NEXT: f64[]:-3,-3
 dcl_num_thread_per_group 1
-dcl_cb cb1[4]
+dcl_cb cb1[5]
 dcl_typeless_uav_id(11)_stride(4)_length(4)_access(read_write)
 dcl_literal l1, 0, 0, 0, 0
 dcl_literal l2, 0x9999999A, 0x3FB99999, 0x9999999A, 0x3FB99999
@@ -23,5 +25,8 @@ uav_raw_store_id(11) mem0, r2.x, r1
 mov r1, l1
 dround_z r1.__zw, l3.zwzw
 uav_raw_store_id(11) mem0, cb1[3].x, r1
+mov r1, l1
+dmov r1._y_w, l3
+uav_raw_store_id(11) mem0, cb1[4].x, r1
 endmain
 end
