@@ -264,9 +264,10 @@ uint32_t IRInst::GetSrcChannelUsage(uint32_t i, uint32_t mask) const {
         case IrGDSReadMskor:
         case IrGDSReadXchg:
         case IrGDSCmpXchg: return srcCount == 1 ? X | Y | Z : X;
+        case IrGDSCondXchg32B64: return i == 1 ? X : X | Y;
         default: return srcCount == 1 && opcode() != IrGdsAlloc && opcode() != IrGdsConsume ? X | Y : X;
       }
-    case 27: return X;
+    case 27: return opcode() == IrLDSCondXchg32B64 && i == 2 ? X | Y : X;
     case 28: return srcCount == 1 ? kAllChannels : X | Y;
     case 29: return i == 1 ? X : X | Y;
     case 33:

@@ -437,6 +437,14 @@ void IRTranslator::CountLocally(IRInst* inst) {
   SetResult(inst, 0, Emit(op::V_READFIRSTLANE_B32, ScalarTemp(), made)->GetDst());
 }
 
+// In front of the memory's state that an atomic operation gives.
+void IRTranslator::GiveWhatItFound(SCInst* made) {
+  made->SetDst(1, made->GetDst());
+  made->SetDstRegSized(0, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp), made->row().dstSize);
+  if (SCInstMemBuf* buffer = made->As<SCInstMemBuf>()) buffer->glc = 1;
+  if (made->IsDataShare()) made->SetOpcode(ReturningForm(made->opcode, true));
+}
+
 void IRTranslator::DataShare(IRInst* inst) {
   const OpcodeInfo* info = inst->opInfo;
   const uint32_t opcode = inst->opcode();
@@ -470,6 +478,7 @@ void IRTranslator::DataShare(IRInst* inst) {
   if (!inst->HasValueDst()) {
     made->SetOpcode(ReturningForm(made->opcode, false));   // Projection asks for what it found
     NewState(made, inst);
+    if (made->opcode == op::DS_WRAP_RTN_B32 || made->opcode == op::DS_CONDXCHG32_RTN_B64) GiveWhatItFound(made);
   } else {
     const uint32_t dwords = (made->row().dstSize + 3) / 4;
     build::Add(made, VectorTemp(dwords));
@@ -669,13 +678,7 @@ void IRTranslator::Projection(IRInst* inst) {
     SetResult(inst, 0, operand, operand->size - 4);
     return;
   }
-  if (made->GetNumDsts() == 1) {             // the value comes first
-    const uint32_t bytes = made->row().dstSize;
-    made->SetDst(1, operand);
-    made->SetDstRegSized(0, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp), bytes);
-    if (SCInstMemBuf* buffer = made->As<SCInstMemBuf>()) buffer->glc = 1;
-    if (made->IsDataShare()) made->SetOpcode(ReturningForm(made->opcode, true));
-  }
+  if (made->GetNumDsts() == 1) GiveWhatItFound(made);
   SetResults(inst, made->GetDst(0));
 }
 

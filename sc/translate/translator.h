@@ -110,6 +110,7 @@ class IRTranslator {
   void UavStore(IRInst* inst);
   void PrivateLoad(IRInst* inst);
   void PrivateStore(IRInst* inst);
+  void GiveWhatItFound(SCInst* made);
   void DataShare(IRInst* inst);
   void Fence(IRInst* inst);
   void Timer(IRInst* inst);

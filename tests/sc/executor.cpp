@@ -1376,7 +1376,15 @@ bool Executor::ExchangeLane(Wave& w, MemoryWork* work, uint32_t lane) {
       counter += inst.code.inst == hw::ds_append ? __builtin_popcountll(exec) : -__builtin_popcountll(exec);
       return true;
     }
-    case hw::ds_condxchg32_rtn_b64: Fail("isn't executed");
+    case hw::ds_condxchg32_rtn_b64:
+      for (uint32_t i = 0; i < 2; ++i) {
+        const uint32_t value = w.vector[data + i][lane];
+        uint32_t& word = *reinterpret_cast<uint32_t*>(
+            ShareAt(w, inst, w.vector[addr][lane] + offset + 4 * i, 4, order_.Atomic));
+        work->Word(i, lane) = word;
+        if (value) word = value;
+      }
+      return true;
     default: return false;
   }
 }
