@@ -1,6 +1,6 @@
 // Quotients and roots of floats. The chip only estimates them; what must be exact is refined by Newton's steps on
 // numbers that were scaled so that no step overflows or loses bits.
-#include <math.h>
+#include <cmath>
 
 #include "sc/expand/functions.h"
 #include "sc/expand/steps.h"
@@ -39,9 +39,8 @@ class Division : public Steps {
     const SCInstVectorAlu* old = inst_->AsVectorAlu();
     SCInst* last = nullptr;
     switch (inst_->opcode) {
-      case V_DIV_CLAMP_F32: case V_DIV_F32: case V_DIV_FF_F32:
-        last = inst_->GetSrc(1)->IsImm() ? ByConstant() : ByReciprocal();
-        break;
+      case V_DIV_CLAMP_F32: last = ByReciprocal(); break;
+      case V_DIV_F32: case V_DIV_FF_F32: last = inst_->GetSrc(1)->IsImm() ? ByConstant() : ByReciprocal(); break;
       case V_DIV_F16: last = Do(V_MUL_F16, Source(0), Do(V_RCP_F16, Source(1))); break;
       case V_DIV_PRECISE_F16: last = Exact16(); break;
       case V_DIV_SCALED_F32: last = Scaled(); break;
@@ -78,14 +77,11 @@ class Division : public Steps {
     return Do(inst_->opcode == V_DIV_CLAMP_F32 ? V_MUL_LEGACY_F32 : V_MUL_F32, Source(0), factor);
   }
 
-  // A product. What the chip would estimate is known better here.
+  // A product. What the chip would estimate is known better here; else it is the same: denormals are zeros.
   SCInst* ByConstant() {
-    const SCInstVectorAlu* old = inst_->AsVectorAlu();
-    const float d = Constant(1);
-    if (d == 0 && inst_->opcode == V_DIV_CLAMP_F32)          // the largest numbers, but for 0
-      return Do(V_MED3_F32, Do(V_MUL_LEGACY_F32, Source(0), copysignf(INFINITY, d)), kLowest, kHighest);
-    if (d == 1 && !old->clamp && !old->outputModifier) return Copy(0, KeepMode());
-    return Do(V_MUL_F32, Source(0), d == 0 && inst_->opcode == V_DIV_FF_F32 ? d : float(1 / double(d)));
+    auto flushed = [](float x) { return std::fpclassify(x) == FP_SUBNORMAL ? copysignf(0, x) : x; };
+    const float d = flushed(Constant(1));
+    return Do(V_MUL_F32, Source(0), d == 0 && inst_->opcode == V_DIV_FF_F32 ? 0 : flushed(1 / double(d)));
   }
 
   // A source with its modifiers applied, in a register of its own.

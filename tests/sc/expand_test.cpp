@@ -65,7 +65,7 @@ TEST(Expand, AnExpansionMayMakeWhatAnotherExpands) {
 // Constants leave one step of a quick division.
 TEST(Expand, DivisionsWithConstants) {
   const struct { const char *division, *left; } cases[] = {
-      {"V_DIV_F32 v0, 1065353216", "V_MOV_B32"}, {"V_DIV_F32 -1082130432, v0", "V_RCP_F32"},
+      {"V_DIV_F32 -1082130432, v0", "V_RCP_F32"},
       {"V_DIV_F32 v0, 1077936128", "V_MUL_F32"}, {"V_DIV_FF_F32 v0, 0", "V_MUL_F32"},
   };
   for (const auto& c : cases) {

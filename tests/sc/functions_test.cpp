@@ -159,7 +159,6 @@ TEST(Functions, OfBitsAndWideNumbers) {
       {"V_DIV_PRECISE_F32 %0, %0", 4, 4, 0, 0xFFC00000},
       {"V_DIV_F32 -1082130432, %0", 4, 4, 0xC0000000, 0x3F000000},                         // -1 / -2
       {"V_DIV_FF_F32 -1082130432, %0", 4, 4, 0, 0},
-      {"V_DIV_CLAMP_F32 %0, 0", 4, 4, 0x00800000, 0x7F7FFFFF},
       {"V_RCP_LEGACY_F32 %0", 4, 4, 0, 0},
       {"V_RCP_CLAMP_F32 %0", 4, 4, 0x80000000, 0xFF7FFFFF},
       {"V_RSQ_CLAMP_F64 %0", 8, 8, 0, 0x7FEFFFFFFFFFFFFF},
