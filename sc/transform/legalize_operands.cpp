@@ -193,8 +193,9 @@ void SCLegalizer::LegalizeVectorAluSrcs(SCInst* inst, bool longForm) {
   for (uint32_t i = count; i-- > 0 && literals() > (longForm ? 0u : 1u);) {
     if (!inst->TestSrcOperand(i)) continue;
     // A scalar register costs a scalar instruction instead of a vector one.
-    const bool toScalar = longForm && literals() == 1 && registers() < limit && inst->src(i).size >= 4 &&
-                          inst->opcode != V_MAD_I32_I24 && inst->opcode != V_MAD_U32_U24;
+    const bool toScalar = longForm && literals() == 1 && registers() < limit &&
+                          (inst->src(i).size >= 4 || !inst->MixesFloats()) && inst->opcode != V_MAD_I32_I24 &&
+                          inst->opcode != V_MAD_U32_U24;
     if (!toScalar) CopySrcToVgpr(inst, i);
     else if (inst->src(i).size == 8) MaterializeImm64InSgprs(inst, i);
     else CopySrcToSgpr(inst, i);
