@@ -299,9 +299,9 @@ const PipelineStep kPipeline[] = {
     // Hardware registers.
     {"allocate registers", always, true, AllocateRegisters, Needed},
     {"schedule again", schedulesAgain, true, SCSchedulePostRA, DenseNumbers},
-    {"clean up lane masks again", always, true, CleanLaneMasks},
     {"keep private memory in registers", spillsToRegisters, true, TransformScratch, RemovesStores},
     {"remove branches", on<Switch::RemoveBranches>, true, RemoveBranches},
+    {"clean up lane masks again", always, true, CleanLaneMasks},
     {"hoist above branches on no lanes", on<Switch::HoistAboveExecBranches>, true, HoistAboveExecBranches},
     {"remove moves", on<Switch::RemoveMoves>, true, RemoveMoves, RemovesStores},
     {"raise priority until loads are done", on<Switch::RaisePriority>, true, RaisePriority},

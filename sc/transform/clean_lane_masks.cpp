@@ -36,7 +36,7 @@ bool DependsOnExec(const SCInst* inst) {
     case op::S_SENDMSG: case op::S_TRAP: case op::S_CBRANCH_FORK: case op::CALL: case op::RETURN: return true;
     case op::PHI: case op::MERGE:   // they become moves
       return !inst->compiler()->hasRegisters && inst->GetDst() && inst->GetDst()->IsVectorRegister();
-    case op::S_BRANCH: return false;
+    case op::S_BRANCH: case op::BREAK: case op::CONTINUE: return false;
   }
   return inst->IsInternal() && !inst->EmitsNoCode() && inst->opcode != op::FENCE;
 }
@@ -53,7 +53,10 @@ class LaneMaskCleaner {
           if (const SCOperand* lanes = inst->GetSrc(1); lanes->kind == kind::MaskTemp) changes_.At(lanes->reg) = true;
     for (SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts)
-        if (inst->IsLive() && WritesExec(inst)) Join(inst);
+        if (!inst->IsLive()) continue;
+        else if (IsMoveTo(inst, kind::Exec)) RestoreOnce(inst);
+        else if (WritesExec(inst)) Join(inst);
+        else if (inst->opcode == op::BREAK || inst->opcode == op::CONTINUE) LeaveByCondition(inst);
     FindWanted();
     for (SCBlock* block : cfg_->blocks) RemoveUnwanted(block);
   }
@@ -96,12 +99,47 @@ class LaneMaskCleaner {
     inst->Remove();
   }
 
+  bool Changes(const SCInst* inst, const SCOperand* mask) const {
+    auto is = [&](const SCOperand* other) {
+      return other && other->kind == mask->kind && (mask->kind == kind::Vcc || Overlap(other, mask));
+    };
+    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+      if (is(inst->GetDst(i))) return true;
+    return inst->opcode == op::CALL || ((inst->opcode == op::BREAK || inst->opcode == op::CONTINUE) && is(inst->GetSrc(1)));
+  }
+
+  // EXEC := s; …; EXEC := s, and neither has changed in between
+  void RestoreOnce(SCInst* restore) {
+    const SCSource& saved = restore->src(0);
+    if (!IsMoveTo(restore, kind::Exec) || !IsMask(saved.opnd)) return;
+    uint32_t left = 50;
+    for (const SCInst* before = GetPrevious(restore, true); before && left; before = GetPrevious(before, true), --left) {
+      const SCOperand* other = IsMoveTo(before, kind::Exec) ? before->GetSrc(0) : nullptr;
+      if (other && other->kind == saved.opnd->kind && other->reg == saved.opnd->reg && before->src(0).subloc == saved.subloc)
+        return restore->Remove();
+      if (WritesExec(before) || Changes(before, saved.opnd)) return;
+    }
+  }
+
+  // EXEC := EXEC & c; inside &= ~EXEC, and a compare has found c for the lanes that run: inside &= ~c
+  void LeaveByCondition(SCInst* leave) {
+    if (leave->GetSrc(2)->kind != kind::Exec) return;
+    const SCInst* narrow = GetPrevious(leave, true);
+    if (!narrow || narrow->opcode != op::S_AND_B64 || !narrow->GetDst() || narrow->GetDst()->kind != kind::Exec) return;
+    SCOperand* condition = narrow->GetSrc(1);
+    if (narrow->GetSrc(0)->kind != kind::Exec || !IsMask(condition)) return;
+    const SCInst* compare = GetPrevious(narrow);
+    while (compare && !Changes(compare, condition) && !WritesExec(compare)) compare = GetPrevious(compare);
+    if (!compare || !compare->As<SCInstVectorOpc>() || WritesExec(compare)) return;
+    leave->ReplaceSrcOperand(2, condition);
+  }
+
   // What always runs before it; null: not known.
-  static const SCInst* GetPrevious(const SCInst* inst) {
+  static const SCInst* GetPrevious(const SCInst* inst, bool alsoBranches = false) {
     if (const SCInst* before = inst->GetPrevInst()) return before;
     for (const SCBlock* block = inst->block; block->preds.size() == 1 && block->extraPreds.empty();) {
       block = block->preds[0];
-      if (block->succs.size() != 1 || !block->extraSuccs.empty()) return nullptr;
+      if (!alsoBranches && (block->succs.size() != 1 || !block->extraSuccs.empty())) return nullptr;
       if (const SCInst* last = block->GetLastInst()) return last;
     }
     return nullptr;

@@ -200,20 +200,27 @@ class BranchRemover {
            SkipEmpty(TargetOf(branch));
   }
 
-  // Without lanes, vector instructions do nothing but for one that names its lane.
+  // Without lanes, vector instructions do nothing but for one that names its lane. Nor does a break, where nobody leaves
+  // and somebody stays.
   static bool SkipsLittle(const SCInst* branch) {
     if (branch->opcode != op::S_CBRANCH_EXECZ) return false;
     uint32_t count = 0;
+    bool leaves = false;
     SCBlock* target = SkipEmpty(TargetOf(branch));
     for (SCBlock* block = branch->block->GetNextBlock(); block && block != target; block = block->GetNextBlock()) {
       for (const SCInst* inst : block->insts) {
         if (inst->EmitsNoCode()) continue;
+        if ((inst->opcode == op::BREAK || inst->opcode == op::CONTINUE) && inst->GetSrc(2)->kind == kind::Exec &&
+            !inst->GetDst()) {
+          leaves = true;
+          continue;
+        }
         if (!inst->IsVectorAlu() || inst->opcode == op::V_WRITELANE_B32 || ++count > kMostSkipped) return false;
         for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
           if (inst->GetDst(i) && !inst->GetDst(i)->IsVectorRegister()) return false;
       }
     }
-    return target && count;
+    return target && (count || leaves);
   }
 
   Compiler* compiler_;
