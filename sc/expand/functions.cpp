@@ -344,11 +344,9 @@ void ExpandFraction(Expander& e, SCInst* inst) {
 
 void ExpandWideConversion(Expander& e, SCInst* inst) {
   Doubles doubles(e, inst);
-  SCInst* last = nullptr;
-  switch (inst->opcode) {
-    case V_CVT_F64_I64: case V_CVT_F64_U64: last = doubles.FromInteger(inst->opcode == V_CVT_F64_I64); break;
-    default: last = doubles.ToInteger(inst->opcode == V_CVT_I64_F64); break;
-  }
+  if (inst->opcode == V_CVT_F64_I64 || inst->opcode == V_CVT_F64_U64)
+    return FinishFloat(e, inst, doubles.FromInteger(inst->opcode == V_CVT_F64_I64));
+  SCInst* last = doubles.ToInteger(inst->opcode == V_CVT_I64_F64);
   last->SetDst(0, inst->GetDst());
   e.Replace(inst);
 }
