@@ -47,6 +47,7 @@ void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
       if (hasStreams && !from[HwStreamOutIndex]) liveIns.Skip(1);
       append({from[HwStreamOutIndex], from[HwStreamOutOffset], from[HwStreamOutOffset + 1], from[HwStreamOutOffset + 2],
               from[HwStreamOutOffset + 3], from[HwOffChip]});
+      if (isDomain && offChip && !from[HwOffChip]) liveIns.Skip(1);
       return append({from[HwWaveCount], from[HwParameterRegion], known.scratchOffset});
     }
     case SCModePixel:
