@@ -112,12 +112,22 @@ void Compiler::BeginConstantLists() {
 }
 
 uint32_t Compiler::GetSecondHalfUserSgprs() const {
-  const SCShaderOutput* second = GetSecondHalf();
-  if (!second || second->launchModeFlags & SCLaunchHsGsDataInMemory || IsSwitchOn(Switch::SplitUserData)) return 0;
+  constexpr uint32_t kMost = 32;
+  if (IsSwitchOn(Switch::SplitUserData)) return 0;
   uint32_t end = 0;
-  for (uint32_t i = 0; i < second->userElementCount; ++i)
-    end = std::max(end, second->userElements.ptr[i].start + second->userElements.ptr[i].count());
-  return end;
+  const auto addAll = [&end](const UserDataElement* elements, uint32_t count) {
+    for (uint32_t i = 0; i < count; ++i)
+      if (!elements[i].table()) end = std::max(end, elements[i].start + elements[i].count());
+  };
+  const SCShaderOutput* second = GetSecondHalf();
+  if (second && !(second->launchModeFlags & SCLaunchHsGsDataInMemory))
+    addAll(second->userElements.ptr, second->userElementCount);
+  // A client's own layout holds for both halves, also when they are compiled apart.
+  const SCShaderDescription* own = description();
+  const uint32_t byClient = SCLaunchExternalInterface | SCLaunchExternalLogicalBinding;
+  if (own->launchModeFlags & byClient && !(own->launchModeFlags & SCLaunchHsGsDataInMemory))
+    addAll(own->userElements.ptr, own->userElementCapacity);
+  return std::min(end, kMost);
 }
 
 void* CompileRetryState::RequestCode(Compiler* compiler, uint32_t bytes, SCWidePointer<uint32_t>* slot) {

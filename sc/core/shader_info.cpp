@@ -124,12 +124,17 @@ uint32_t* SCShaderInfo::RequestCode(uint32_t bytes) {
     else if (output == records[HwLocal] || output == records[HwHull]) slot = &records[HwLocalHull]->code;
     else if (output == records[HwExport] || output == records[HwGeometry]) slot = &records[HwExportGeometry]->code;
   }
+  // One buffer a place: the second half's goes back before both programs get theirs.
   SCShaderOutput* second = compiler->GetSecondHalf();
-  void* buffer = compiler->retry->RequestCode(compiler, bytes + (second ? second->codeLenInByte : 0), slot);
+  const uint32_t behind = second ? second->codeLenInByte : 0;
+  Vector<uint8_t> copy(compiler->passArena());
+  copy.Resize(behind);
   if (second) {
-    memcpy(static_cast<uint8_t*>(buffer) + bytes, second->code.ptr, second->codeLenInByte);
+    std::copy_n(reinterpret_cast<const uint8_t*>(second->code.ptr), behind, copy.begin());
     compiler->retry->ReturnCode(compiler, second->code.ptr);
   }
+  void* buffer = compiler->retry->RequestCode(compiler, bytes + behind, slot);
+  std::copy_n(copy.begin(), behind, static_cast<uint8_t*>(buffer) + bytes);
   return static_cast<uint32_t*>(buffer);
 }
 

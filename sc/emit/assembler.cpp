@@ -19,9 +19,10 @@ SCAssembler::SCAssembler(Compiler* c)
 
 bool SCAssembler::Run() {
   DList<SCBlock>& blocks = compiler->cfg->blocks;
-  CallFetchShader();
+  const SCInst* fetch = CallFetchShader();
   ReadVertexIndices(compiler);
   BeginHalf(compiler);
+  if (fetch) TellRegistersInUse(fetch);
   InsertExportMask();
   InsertWaits(compiler);
   if (compiler->IsSwitchOn(Switch::RangeCheckVectorMemory))
@@ -64,10 +65,11 @@ void SCAssembler::PlaceResults() {
 
 // A vertex shader may have its vertices fetched by the client's own code: it is called first, by the address that user
 // data delivers, and finds its buffers in the table behind it.
-void SCAssembler::CallFetchShader() {
+SCInst* SCAssembler::CallFetchShader() {
   if (compiler->stage() != SCStageVS || info->GetBatchSize() || !static_cast<SCShaderInfoVS*>(info)->usesFetchShader)
-    return;
-  if (!info->inputCount && !static_cast<SCShaderInfoVS*>(info)->fetchesNumbers) return;   // steps have found no need
+    return nullptr;
+  if (!info->inputCount && !static_cast<SCShaderInfoVS*>(info)->fetchesNumbers)
+    return nullptr;                              // steps have found no need
   SCBlock* entry = compiler->cfg->GetMainEntryBlock();
   SCInst *address = nullptr, *buffers = nullptr;
   for (SCInst* inst : entry->insts)
@@ -76,7 +78,7 @@ void SCAssembler::CallFetchShader() {
       if (input->markerKind == VertexBufferTableCode) buffers = inst;
     }
   Check(address && buffers);
-  if (!address || !buffers) return;
+  if (!address || !buffers) return nullptr;
   for (SCInst* inst : {buffers, address}) {
     inst->Remove();
     entry->Prepend(inst);
@@ -85,11 +87,33 @@ void SCAssembler::CallFetchShader() {
   call->SetDstRegSized(0, kind::Sgpr, address->GetDst()->reg, 8);
   call->SetSrc(0, address->GetDst());
   entry->InsertAfter(buffers, call);
-  if (!info->UsesMergedStage()) return;
+  if (!info->UsesMergedStage()) return call;
   SCInst* allLanes = SCInst::Create(compiler, S_MOV_B64);
   allLanes->SetDstRegSized(0, kind::Exec, 0, 8);
   allLanes->SetSrcImmSized(0, ~uint64_t(0), 8);
   entry->InsertAfter(call, allLanes);
+  return call;
+}
+
+// Waves of two programs have values already when the client's code is called, which must leave them alone.
+void SCAssembler::TellRegistersInUse(const SCInst* call) {
+  if (target->GetHalf() != SCTargetInfo::Half::First && !info->UsesMergedStage()) return;
+  for (bool vector : {false, true}) info->MarkModifiedRegisters(0, target->GetKeptRegisterCount(vector), !vector);
+  if (compiler->IsSwitchOn(Switch::SplitUserData)) info->MarkModifiedRegisters(24, 16, true);   // the second one's data
+  bool isBehind = false;
+  for (const SCInst* inst : call->block->insts) {
+    isBehind |= inst == call;
+    const SCInstInternalOp0* value = inst->opcode == INPUT_VALUE ? inst->As<SCInstInternalOp0>() : nullptr;
+    if ((isBehind && !value && inst->opcode != INPUT_REGISTER) || inst->opcode == MERGE) continue;
+    if (value && (value->markerKind == FetchShaderCode || value->markerKind == VertexBufferTableCode ||
+                  value->markerKind == SCInstInternalOp0::Fetched))
+      continue;
+    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
+      const SCOperand* written = inst->GetDst(i);
+      if (written && (written->kind == kind::Sgpr || written->kind == kind::Vgpr))
+        info->MarkModifiedRegisters(written->reg, written->Dwords(), written->kind == kind::Sgpr);
+    }
+  }
 }
 
 // ---- Estimates

@@ -64,7 +64,8 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   };
 
   // ---- The run (assembler.cpp)
-  void CallFetchShader();
+  SCInst* CallFetchShader();                     // null: nobody needs it
+  void TellRegistersInUse(const SCInst* call);
   void KeepSpareRegisters(const SCInstImage* image);
   bool TakesTwoWords(const SCInst* inst) const;
   uint32_t EstimateWords(const SCBlock* block) const;

@@ -35,7 +35,11 @@ static void LoadUserData(Compiler* compiler, InstList& start) {
   SCShaderInfo* info = compiler->shaderInfo;
   const uint32_t first = compiler->targetInfo->GetMergedStageOffset();
   const bool isInMemory = compiler->description()->launchModeFlags & SCLaunchHsGsDataInMemory;
-  if (!isInMemory || compiler->IsSwitchOn(Switch::SplitUserData) || !info->userSgprCount) return;
+  if (!isInMemory || compiler->IsSwitchOn(Switch::SplitUserData)) return;
+  bool isRead = false;
+  for (const SCInst* inst : compiler->cfg->GetMainEntryBlock()->insts)
+    isRead |= inst->opcode == op::INPUT_VALUE && inst->GetDst()->kind == kind::Sgpr;
+  if (!isRead) info->userSgprCount = 0;
   if (info->userSgprCount > kMostDwords) compiler->FatalError(SCFatalUserDataLayout);
   SCInst* address = start.Append(op::INPUT_REGISTER, Register{kind::Sgpr, 8, 0});
   for (uint32_t at = 0; at < info->userSgprCount; at += kMostLoaded) {
@@ -58,7 +62,6 @@ static void MoveVertexInputs(Compiler* compiler, InstList& start, SCInst* counts
     SCInst* input = start.Append(op::INPUT_REGISTER, Register{kind::Vgpr, 4, int32_t(i)});
     start.Append(op::V_MOV_B32, Register{kind::Vgpr, 4, int32_t(kPlace + i)}, input);
   }
-  compiler->shaderInfo->MarkModifiedRegisters(kPlace, kInputs, false);   // the client's code in front may want them
 }
 
 void BeginHalf(Compiler* compiler) {

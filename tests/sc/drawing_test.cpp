@@ -712,6 +712,8 @@ TEST(Drawing, UserDataInMemory) {
   const std::string code = drawing.listing();
   EXPECT_NE(std::string::npos, code.find("s_load_dwordx16  s[8:23], s[0:1], 0x00"));
   EXPECT_NE(std::string::npos, code.find("s_load_dwordx2  s[24:25], s[0:1], 0x40"));
+  const Drawing nothing(7, kOneInput + text.substr(0, text.find("dcl_output")) + "end\n" + kPixel, {});
+  EXPECT_EQ(std::string::npos, nothing.listing().find("s[0:1]")) << "loads what nobody reads";
 }
 
 // Waves with 64 lanes of one patch read its points by scalar loads; but not those that each lane chooses itself, and

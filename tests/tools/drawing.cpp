@@ -212,6 +212,8 @@ struct Drawing::Program {
     static_cast<SCShaderOutput&>(vertex) = group;
     vertex.inputCount = group.inputCount;
     std::copy(std::begin(group.inputMapping), std::end(group.inputMapping), vertex.inputMapping);
+    std::copy(std::begin(group.sgpr_mod), std::end(group.sgpr_mod), vertex.sgpr_mod);
+    std::copy(std::begin(group.vgpr_mod), std::end(group.vgpr_mod), vertex.vgpr_mod);
     vertex.SPI_SHADER_POS_FORMAT = group.SPI_SHADER_POS_FORMAT;
     vertex.PA_CL_VS_OUT_CNTL = group.PA_CL_VS_OUT_CNTL;
     vertex.SPI_SHADER_PGM_RSRC2_VS = group.geometry.SPI_SHADER_PGM_RSRC2_GS;
@@ -280,6 +282,9 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
   if (hull_) settings_.wordsOf["ds"].push_back({3735, 16 * hullRecord().hull.numPatchConst});
   domain_ = compile(Domain, toGroups ? 2 : 4);
   geometry_ = compile(Geometry, 3);
+  if (hull_ && hasPairs() && settings.givesBack && !settings.together &&
+      !settings.switches.switches.Test(sc::Switch::SplitUserData))
+    shareLayout(*vertex_, *hull_);
   if (geometry_) copy_ = std::make_unique<Program>(*geometry_);
   if (hasKernel) kernel_ = compile(Pixel, kKernelMode);
   if (settings.together && hasPairs()) {
@@ -297,10 +302,36 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
 }
 Drawing::~Drawing() = default;
 
+// Both halves of a wave find all data at the same places. The first one must leave the second one's there.
+void Drawing::shareLayout(Program& first, Program& second) {
+  constexpr uint32_t kRegisters = 32;
+  std::vector<UserDataElement> all = first.elements;
+  uint32_t end = 0;
+  for (const UserDataElement& element : all) end = std::max(end, element.start + element.count());
+  for (UserDataElement element : second.elements) {
+    const auto isSame = [&](const UserDataElement& e) { return e.dataClass == element.dataClass && e.id == element.id; };
+    if (std::any_of(all.begin(), all.end(), isSame)) continue;
+    element.start = (end + 3) & ~3u, end = element.start + element.count();
+    all.push_back(element);
+  }
+  if (end > kRegisters) return;
+  for (Program* program : {&first, &second}) {
+    program->elements = all;
+    SCShaderDescription& stage = program->description[0];
+    stage.userElements = program->elements.data(), stage.userElementCapacity = all.size();
+    stage.launchModeFlags = (stage.launchModeFlags & ~SCLaunchHsGsDataInMemory) | SCLaunchExternalInterface;
+    stage.numUserDataAvailable = kRegisters;
+    program->source.il = program->words.data();
+    program->record = Program::Record();
+    program->compile(family_, stage.hwStageMode, settings_);
+  }
+}
+
 // As above, but both at once. Then all code and all user data are the first one's.
 void Drawing::compileTogether(Program& first, Program& second) {
   struct Client : sctest::Client {
     std::map<void*, std::vector<uint32_t>> buffers;
+    std::set<const void*> places;                // that have one
   } client;
   union Record {
     SCShaderOutputLsHs hull;
@@ -313,14 +344,17 @@ void Drawing::compileTogether(Program& first, Program& second) {
   client.failAt = settings_.failGroupAt;
   SCCreateInfo info = client.Info();
   info.chipId = 16;
-  info.allocateCode = [](void* self, uint32_t size, void*) -> void* {
+  info.allocateCode = [](void* self, uint32_t size, void* slot) -> void* {
+    Client* client = static_cast<Client*>(static_cast<sctest::Client*>(self));
+    if (!client->places.insert(slot).second) return nullptr;
     std::vector<uint32_t> code(size / 4);
     void* const place = code.data();
-    static_cast<Client*>(static_cast<sctest::Client*>(self))->buffers[place] = std::move(code);
+    client->buffers[place] = std::move(code);
     return place;
   };
-  info.releaseCode = [](void* self, void* place, void*) {
-    static_cast<Client*>(static_cast<sctest::Client*>(self))->buffers.erase(place);
+  info.releaseCode = [](void* self, void* place, void* slot) {
+    Client* client = static_cast<Client*>(static_cast<sctest::Client*>(self));
+    client->buffers.erase(place), client->places.erase(slot);
   };
   const bool isHull = &second == hull_.get();
   for (Program* program : {&first, &second}) {
@@ -373,6 +407,8 @@ void Drawing::compileTogether(Program& first, Program& second) {
     second.record.hull.hull = record.hull.hull;
     return;
   }
+  std::copy(std::begin(record.geometry.sgpr_mod), std::end(record.geometry.sgpr_mod), vertex.sgpr_mod);
+  std::copy(std::begin(record.geometry.vgpr_mod), std::end(record.geometry.vgpr_mod), vertex.vgpr_mod);
   vertex.inputCount = record.geometry.inputCount, vertex.esGsRingItemSize = record.geometry.esGsRingItemSize;
   vertex.vgprCompCnt = record.geometry.geometry.SPI_SHADER_PGM_RSRC2_GS >> 16 & 3;
   std::copy(std::begin(record.geometry.inputMapping), std::end(record.geometry.inputMapping), vertex.inputMapping);
@@ -554,6 +590,18 @@ std::vector<uint32_t> Drawing::fetchCode(const Program& program) const {
     text += "s[" + std::to_string(descriptor) + "]:16 = S_LOAD_DWORD s[" + std::to_string(table) + "]:8, " +
             std::to_string(16 * (word >> 8 & 255)) + "\nv[" + std::to_string(word >> 20 & 255) +
             "]:16 = BUFFER_LOAD_DWORDX4 " + number + ", 0, s[" + std::to_string(descriptor) + "]:16 {idxen=1 offen=0}\n";
+  }
+  // The record of a pair's first program tells which registers have values already. All others are free.
+  if (hasPairs() && record.firstUserSgpr == 8 && !(settings_.together && hull_)) {
+    std::set<uint32_t> fetched;
+    for (uint32_t i = 0; i < record.inputCount; ++i)
+      for (uint32_t c = 0; c < 4; ++c) fetched.insert((record.inputMapping[i] >> 20 & 255) + c);
+    for (uint32_t reg = 0; reg < std::min(record.NumSgprs, 40u); ++reg)
+      if (!(record.sgpr_mod[reg / 32] >> reg % 32 & 1) && reg / 2 != address / 2)
+        text += "s[" + std::to_string(reg) + "] = S_MOV_B32 0xBAD5\n";
+    for (uint32_t reg = 0; reg < record.NumVgprs; ++reg)
+      if (!(record.vgpr_mod[reg / 32] >> reg % 32 & 1) && !fetched.count(reg))
+        text += "v[" + std::to_string(reg) + "] = V_MOV_B32 0xBADF\n";
   }
   if (settings_.numberBits) text += number + " = V_OR_B32 " + number + ", " + std::to_string(settings_.numberBits) + "\n";
   sctest::ComputeShader shader(family_);

@@ -10,7 +10,8 @@
 //     layer, viewport, edge flag, depth and stencil     there is one layer, and no test of what lies behind
 //     the object's number                               the chip only counts by it
 //     whether inputs are flat or custom                 a triangle's corners have what they have, and programs choose
-//     sgpr_mod, vgpr_mod                                but those of called programs: nobody else keeps registers
+//     sgpr_mod, vgpr_mod                                but those of called programs, and of waves that run two: nobody
+//                                                       else has registers to keep
 //
 // A kernel may stand in place of the pixel program. It runs once a vertex; cb0[0].xy is the vertex program's address.
 #pragma once
@@ -86,6 +87,7 @@ class Drawing {
  private:
   struct Program;
   void compileTogether(Program& first, Program& second);
+  void shareLayout(Program& first, Program& second);     // that the client has given
   struct Vertex {
     double position[4] = {};
     double size = 1;                             // of a point: pixels
