@@ -1,8 +1,6 @@
 // What GPUs have instructions for: roots, quick approximations, and one rounding for a product and a sum. Where a
 // result must be exact, integers do the last step.
 #include "opencl/memory.h"
-#define T double
-#include "opencl/two_parts.h"
 
 CONST float __zoril_sqrt_vec_f32(float x);
 CONST float __zoril_rsq_vec_f32(float x);
@@ -12,7 +10,8 @@ CONST float __zoril_sin_vec_f32(float x);
 CONST float __zoril_cos_vec_f32(float x);
 CONST float __zoril_fma_f32(float x, float y, float z);
 CONST double __zoril_fma_f64(double x, double y, double z);
-CONST double __zoril_sqrt_f64(double x);  // 26 good bits
+CONST double __zoril_rsq_f64(double x);  // 26 good bits
+CONST float __zoril_div_precise_f32(float x, float y);
 CONST uint __zoril_have_hw_fma32(void);
 CONST float __ldexp_f32(float x, int n);
 
@@ -71,20 +70,23 @@ QUICK(native)
 
 // ---- Doubles
 
-// Two steps from the approximation to the last digits; then the exact rest tells which neighbour is nearer.
+// g goes to the root of x, h to half its reciprocal, negative. What is missing at the end is less than a digit, and
+// rounded once.
+#define REFINE(T, fma, half)                    \
+  {                                             \
+    const T error = fma(h, g, half);            \
+    g = fma(g, error, g), h = fma(h, error, h); \
+  }
 CONST double __sqrt_f64(double x) {
   if (!(x > 0 && x < __value(0x7FF0000000000000ul))) return x == 0 || x > 0 ? x : __value(0x7FF8000000000000ul);
-  const double up = x < 0x1p-900 ? 0x1p200 : x > 0x1p900 ? 0x1p-200 : 1;
-  x *= up;
-  double root = __zoril_sqrt_f64(x);
-  for (int i = 0; i < 2; ++i) {
-    const Two square = multiply(root, root);
-    root += ((x - square.high) - square.low) / (2 * root);
-  }
-  const Two square = multiply(root, root);
-  const double rest = (x - square.high) - square.low, unit = __value(__bits(root) + 1) - root;
-  root = rest > root * unit ? root + unit : rest < -root * unit ? root - unit : root;
-  return up == 1 ? root : up > 1 ? root * 0x1p-100 : root * 0x1p100;
+  const bool small = x < 0x1p-767;
+  x = small ? x * 0x1p256 : x;
+  const double r = __zoril_rsq_f64(x);
+  double g = x * r, h = -0.5 * r;
+  REFINE(double, __zoril_fma_f64, 0.5)
+  REFINE(double, __zoril_fma_f64, 0.5)
+  const double root = __zoril_fma_f64(__zoril_fma_f64(g, g, -x), h, g);
+  return small ? root * 0x1p-128 : root;
 }
 CONST double __native_sqrt_f64(double x) { return __sqrt_f64(x); }
 CONST double __native_rsqrt_f64(double x) { return 1 / __sqrt_f64(x); }
@@ -143,22 +145,16 @@ CONST float __fma_f32(float x, float y, float z) {
 }
 CONST double __fma_f64(double x, double y, double z) { return __zoril_fma_f64(x, y, z); }
 
-CONST float __precise_fp32_div_f32(float x, float y) {
-  if (!isOrdinary(x) || !isOrdinary(y)) return x / y;
-  const Parts a = split(x), b = split(y);
-  const ulong dividend = (ulong)a.mantissa << 28, quotient = dividend / b.mantissa;
-  return signedBy(roundOnce(quotient, quotient * b.mantissa != dividend, a.exponent - b.exponent - 28),
-                  __bits(x) ^ __bits(y));
-}
+CONST float __precise_fp32_div_f32(float x, float y) { return __zoril_div_precise_f32(x, y); }
 CONST float __precise_fp32_sqrt_f32(float x) {
   if (!isOrdinary(x) || x < 0) return __zoril_sqrt_vec_f32(x);
-  const Parts a = split(x);
-  const int odd = a.exponent & 1;
-  const ulong square = (ulong)a.mantissa << (30 + odd);
-  ulong root = (ulong)__zoril_sqrt_vec_f32((float)square);
-  while (root * root > square) --root;
-  while ((root + 1) * (root + 1) <= square) ++root;
-  return roundOnce(root, root * root != square, (a.exponent - odd - 30) / 2);
+  const bool small = x < 0x1p-60f;  // no step may end at a subnormal number
+  x = small ? x * 0x1p64f : x;
+  const float r = __zoril_rsq_vec_f32(x);
+  float g = x * r, h = -0.5f * r;
+  REFINE(float, __zoril_fma_f32, 0.5f)
+  const float root = __zoril_fma_f32(__zoril_fma_f32(g, g, -x), h, g);
+  return small ? root * 0x1p-32f : root;
 }
 #define EACH(w, x) float##w r; _Pragma("unroll") for (int i = 0; i < w; ++i) r[i] = x; return r;
 #define PRECISE(w, _)                                                                                        \

@@ -45,11 +45,15 @@ uint32_t __zoril_float_to_half_near_i32(float x) {
   return bits;
 }
 
-double __zoril_sqrt_f64(double x) {
-  double root = sqrt(x);
+double __zoril_rsq_f64(double x) {
+  double root = 1 / sqrt(x);
   uint64_t bits;
   memcpy(&bits, &root, 8);
   bits &= ~0ull << 26;
   memcpy(&root, &bits, 8);
   return root;
+}
+float __zoril_div_precise_f32(float x, float y) {
+  const float quotient = x / y;
+  return isnormal(quotient) || !isfinite(quotient) ? quotient : copysignf(0, quotient);
 }
