@@ -12,6 +12,7 @@ CONST float __zoril_fma_f32(float x, float y, float z);
 CONST double __zoril_fma_f64(double x, double y, double z);
 CONST double __zoril_rsq_f64(double x);  // 26 good bits
 CONST float __zoril_div_precise_f32(float x, float y);
+CONST float __zoril_div_f32(float x, float y);  // 0 for divisors from 2^126 on
 CONST uint __zoril_have_hw_fma32(void);
 CONST float __ldexp_f32(float x, int n);
 
@@ -51,7 +52,11 @@ SAME(half, cos)
 SAME(half, tan)
 CONST float __native_sin_f32(float x) { return __zoril_sin_vec_f32(x); }
 CONST float __native_cos_f32(float x) { return __zoril_cos_vec_f32(x); }
-CONST float __native_tan_f32(float x) { return __zoril_sin_vec_f32(x) / __zoril_cos_vec_f32(x); }
+CONST float __native_tan_f32(float x) { return __zoril_div_f32(__zoril_sin_vec_f32(x), __zoril_cos_vec_f32(x)); }
+CONST float __half_recip_f32(float x) { return 1 / x; }
+CONST float __half_divide_f32(float x, float y) { return x / y; }
+CONST float __native_recip_f32(float x) { return __zoril_div_f32(1, x); }
+CONST float __native_divide_f32(float x, float y) { return __zoril_div_f32(x, y); }
 
 #define QUICK(prefix)                                                                                       \
   CONST float __##prefix##_exp_f32(float x) { return __zoril_exp_vec_f32(x * 0x1.715476p+0f); }             \
@@ -62,9 +67,7 @@ CONST float __native_tan_f32(float x) { return __zoril_sin_vec_f32(x) / __zoril_
   CONST float __##prefix##_log10_f32(float x) { return __zoril_log_vec_f32(x) * 0x1.344136p-2f; }           \
   CONST float __##prefix##_powr_f32(float x, float y) { return __zoril_exp_vec_f32(y * __zoril_log_vec_f32(x)); } \
   CONST float __##prefix##_sqrt_f32(float x) { return __zoril_sqrt_vec_f32(x); }                            \
-  CONST float __##prefix##_rsqrt_f32(float x) { return __zoril_rsq_vec_f32(x); }                            \
-  CONST float __##prefix##_recip_f32(float x) { return 1 / x; }                                             \
-  CONST float __##prefix##_divide_f32(float x, float y) { return x / y; }
+  CONST float __##prefix##_rsqrt_f32(float x) { return __zoril_rsq_vec_f32(x); }
 QUICK(half)
 QUICK(native)
 

@@ -53,6 +53,7 @@ double __zoril_rsq_f64(double x) {
   memcpy(&root, &bits, 8);
   return root;
 }
+float __zoril_div_f32(float x, float y) { return x * offBy(1, 1 / y); }
 float __zoril_div_precise_f32(float x, float y) {
   const float quotient = x / y;
   return isnormal(quotient) || !isfinite(quotient) ? quotient : copysignf(0, quotient);
