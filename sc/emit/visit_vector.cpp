@@ -10,6 +10,7 @@
 #include "sc/core/switch_list.h"
 #include "sc/emit/assembler.h"
 #include "sc/emit/waits.h"
+#include "sc/eval/constant_evaluator.h"
 
 namespace sc {
 
@@ -298,11 +299,7 @@ void SCAssembler::VisitVectorOp2MadXk(SCInstVectorOp2MadXk* inst) {
 // ---- Three sources
 
 void SCAssembler::VisitVectorOp3(SCInstVectorOp3* inst) {
-  uint32_t opcode = inst->opcode;
-  if (compiler->IsSwitchOn(Switch::FmaForMad) && (opcode == V_MAD_F32 || opcode == V_MAD_LEGACY_F32))
-    opcode = V_FMA_F32;
-  if ((compiler->IsSwitchOn(Switch::FmaForMad) || compiler->IsSwitchOn(Switch::F16FmaForMad)) && opcode == V_MAD_F16)
-    opcode = V_FMA_F16;
+  const uint32_t opcode = FusedOpcode(compiler, inst->opcode);
   uint32_t sources = inst->GetNumSrcOperands();
   bool shifts = opcode == V_ALIGNBIT_B32 || opcode == V_ALIGNBYTE_B32;   // by a byte of source 2
   uint32_t halves = shifts ? inst->src(2).subloc & 3 : HalvesOf(inst, sources);

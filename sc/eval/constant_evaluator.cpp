@@ -3,6 +3,7 @@
 #include <stdlib.h>
 
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/target/hw_tables.h"
 #include "sc/target/target_info.h"
 
@@ -44,7 +45,7 @@ bool EvaluateCompare(const SCInst* inst, const SCOperation& operation, SCValue* 
 }
 
 bool EvaluateVectorAlu(const SCInstVectorAlu* inst, const Sources& from, SCValue* result) {
-  SCOperation operation = {inst->opcode};
+  SCOperation operation = {FusedOpcode(inst->compiler(), inst->opcode)};
   uint32_t sources = inst->GetNumSrcOperands() + inst->row().accumulates, values = 0;
   for (uint32_t i = 0; i < sources; ++i) {
     uint64_t value;
@@ -76,6 +77,13 @@ bool EvaluateVectorAlu(const SCInstVectorAlu* inst, const Sources& from, SCValue
 }
 
 }  // namespace
+
+uint32_t FusedOpcode(const Compiler* compiler, uint32_t opcode) {
+  const bool all = compiler->IsSwitchOn(Switch::FmaForMad);
+  if (all && (opcode == op::V_MAD_F32 || opcode == op::V_MAD_LEGACY_F32)) return op::V_FMA_F32;
+  if ((all || compiler->IsSwitchOn(Switch::F16FmaForMad)) && opcode == op::V_MAD_F16) return op::V_FMA_F16;
+  return opcode;
+}
 
 SCFloatModes FloatModesOf(const SCInstVectorAlu* inst) {
   const Compiler* compiler = inst->compiler();

@@ -20,6 +20,9 @@ class SCKnownValues {
 // Compares leave their outcome in `cond`; the same in all lanes.
 bool EvaluateConstant(const SCInst* inst, SCValue* result, const SCKnownValues* known = nullptr);
 
+// Clients may have multiply-adds that round once: what the assembler writes for the opcode.
+uint32_t FusedOpcode(const Compiler* compiler, uint32_t opcode);
+
 // The modes that an instruction runs in.
 SCFloatModes FloatModesOf(const SCInstVectorAlu* inst);
 

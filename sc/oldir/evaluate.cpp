@@ -104,7 +104,7 @@ SCFloatModes IrEvaluator::ModesOf(uint32_t machineOpcode, const IRInst* inst) {
 bool IrEvaluator::EvaluateChannel(const IRInst* inst, uint32_t machine, const uint64_t* sources, uint32_t count,
                                   uint64_t* result) {
   const IrComparison comparison = ComparisonOf(inst->opcode());
-  SCOperation operation = {comparison.machine ? comparison.machine : machine};
+  SCOperation operation = {comparison.machine ? comparison.machine : FusedOpcode(compiler_, machine)};
   operation.modes = ModesOf(operation.opcode, inst);
   const uint32_t compared = comparison.withZero ? 1 : comparison.machine ? 2 : count;
   if (compared > 3) return false;

@@ -1,5 +1,6 @@
 // Vector arithmetic: which form an instruction takes, and what stands for one that the chip lacks.
 #include "sc/core/switch_list.h"
+#include "sc/eval/constant_evaluator.h"
 #include "sc/target/hw_tables.h"
 #include "sc/transform/legalizer.h"
 
@@ -386,7 +387,8 @@ void SCLegalizer::VisitVectorOp3(SCInstVectorOp3* inst) {
   if (inst->opcode == V_ALIGNBIT_B32 || inst->opcode == V_ALIGNBYTE_B32)
     for (uint32_t i : {0, 1})
       if (inst->src(i).size < 4) WidenSubDwordSrc(inst, i, inst->GetSrcExtend(i) == 2 ? 2 : 1);
-  if (SplitLegacyMad(inst) || MultiplyByLiteral(inst)) return;
+  const bool roundsOnce = FusedOpcode(compiler, inst->opcode) != inst->opcode;   // these forms round twice
+  if (!roundsOnce && (SplitLegacyMad(inst) || MultiplyByLiteral(inst))) return;
   LegalizeArithmetic(inst);
 }
 
