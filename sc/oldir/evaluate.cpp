@@ -85,7 +85,7 @@ IrEvaluator::IrEvaluator(Compiler* compiler) : compiler_(compiler), modes_(compi
 SCFloatModes IrEvaluator::ModesOf(uint32_t machineOpcode, const IRInst* inst) {
   const uint8_t* asked = inst->resultModifiers;
   const bool down = inst->opcode() == IrFlt32ToFlt16NegInf, up = inst->opcode() == IrFlt32ToFlt16PlusInf;
-  const bool ordinary = !asked[0] && !asked[1] && !asked[2] && !down && !up;
+  const bool ordinary = !asked[0] && !asked[1] && !asked[2] && !inst->outputShift && !down && !up;
   SCFloatModes*& known = modes_.At(machineOpcode);
   if (ordinary && known) return *known;
   SCFloatModes modes;
@@ -93,6 +93,7 @@ SCFloatModes IrEvaluator::ModesOf(uint32_t machineOpcode, const IRInst* inst) {
     if (asked[0]) alu->roundMode = asked[0];
     if (asked[1]) alu->denormMode = asked[1];
     if (asked[2]) alu->highHalfMode = asked[2];
+    alu->outputModifier = inst->outputShift;
     modes = FloatModesOf(alu);
   }
   if (ordinary) known = new (compiler_->passArena()) SCFloatModes(modes);
