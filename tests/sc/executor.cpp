@@ -779,7 +779,9 @@ bool Executor::Evaluate(const SCOperation& operation, SCValue* value) const {
   // Products with one give the source as the function sees it, and the result as the instruction leaves it.
   auto compute = [&](uint32_t product, uint64_t one, auto&& f) {
     SCOperation source = {product, {operation.src[0], one}}, result = source;
-    source.modes = result.modes = operation.modes;
+    source.modes = operation.modes;
+    if (product == V_MUL_F32) source.modes.f32.denormIn = source.modes.f32.denormOut = false;  // they always flush
+    result.modes = source.modes;
     source.abs = operation.abs & 1, source.neg = operation.neg & 1;
     EvaluateVector(source, value);
     result.src[0] = f(value->bits);
