@@ -387,7 +387,9 @@ Expected Expect(uint32_t family, const Form& form, const SCFloatModes& modes, co
         if (o.abs & 1) x &= ~sign;
         if (o.neg & 1) x ^= sign;
       }
-      return {true, exact.compute(x, o.src[1], o.src[2])};
+      const uint64_t bits = exact.compute(x, o.src[1], o.src[2]);
+      if (row.dstType != SCTypeFloat) return {true, bits};
+      return {true, Bits(Finished(form, Value(bits, row.dstSize)), row.dstSize)};
     }
   return {};
 }
