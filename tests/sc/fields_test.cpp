@@ -187,7 +187,9 @@ TEST(Fields, AreSetSomewhere) {
       compile.pipeline = steps.data();
       const IlTranslation il(program);
       ASSERT_TRUE(il.good) << il.messages;
-      EXPECT_EQ(0u, compile.Run(family, il.words, 2)) << compile.step << " " << family << program.substr(0, 300);
+      const uint32_t error = compile.Run(family, il.words, 2);
+      if (error == SCFatalUnsupportedInst) continue;       // the first chips don't know all instructions
+      EXPECT_EQ(0u, error) << compile.step << " " << family << program.substr(0, 300);
       const uint8_t* own = reinterpret_cast<const uint8_t*>(&compile.output);
       for (size_t i = 0; i < sizeof all; ++i) reinterpret_cast<uint8_t*>(&all)[i] |= own[i];
     }
