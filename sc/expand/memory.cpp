@@ -38,14 +38,21 @@ void MoveAddress(Expander& e, SCInst* inst, uint32_t bytes) {
 }
 
 void SplitLoad(Expander& e, SCInst* inst, uint32_t two, uint32_t one, uint32_t registers) {
+  const SCInstMemBuf* access = inst->As<SCInstMemBuf>();
+  const uint32_t status = access && access->tfe ? 4 : 0;     // bytes behind the data: whether any of it is missing
   SCInst* first = inst->CloneWithNewRegisters(inst->arena);
   first->SetOpcode(two);
-  first->SetDstRegSized(0, registers, e.compiler->NewRegister(registers), 8);
+  SCOperand* low = first->SetDstRegSized(0, registers, e.compiler->NewRegister(registers), 8 + status);
   inst->block->InsertBefore(inst, first);
-  SCInst* whole = Build(e.compiler, MERGE, To(inst), first);
+  SCInst* whole = Build(e.compiler, MERGE, To(inst), Part(low, 0, 8));
   inst->SetOpcode(one);
-  whole->SetSrc(1, inst->SetDstRegSized(0, registers, e.compiler->NewRegister(registers), 4));
+  SCOperand* high = inst->SetDstRegSized(0, registers, e.compiler->NewRegister(registers), 4 + status);
+  build::Add(whole, Part(high, 0, 4));
   inst->block->InsertAfter(inst, whole);
+  if (!status) return;
+  SCInst* missing = Build(e.compiler, V_OR_B32, VectorTemp(), Part(low, 8, 4), Part(high, 4, 4));
+  inst->block->InsertAfter(inst, missing);
+  build::Add(whole, missing);
 }
 
 void SplitStore(Expander& e, SCInst* inst) {
