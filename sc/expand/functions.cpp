@@ -20,6 +20,7 @@ enum : uint32_t {
   MinusDenormal = 0x10,
   MinusZero = 0x20,
   PlusZero = 0x40,
+  PlusDenormal = 0x80,
   PlusInfinity = 0x200
 };
 
@@ -243,8 +244,13 @@ class Bounded : public Steps {
  private:
   SCInst* Base(uint32_t opcode) { return Do(opcode, Source(0)); }
   SCInst* InRange(SCInst* x) { return Do(V_MED3_F32, x, kLowest, kHighest); }
+  // To these functions denormals are zeros, whatever the program wants.
   SCInst* ForZero(uint32_t value, SCInst* otherwise) {
-    return Select(Compare(V_CMP_F32, Source(0), CondEqual, 0), value, otherwise);
+    constexpr uint32_t kZeros = MinusZero | PlusZero | MinusDenormal | PlusDenormal;
+    SCInst* isZero = e.compiler->IsSwitchOn(Switch::KeepF32Denorms)
+                         ? Compare(V_CMP_CLASS_F32, Source(0), CondClass, kZeros)
+                         : Compare(V_CMP_F32, Source(0), CondEqual, 0);
+    return Select(isZero, value, otherwise);
   }
   // A product that is the lowest number unless its second factor and source 2 are what lighting allows.
   SCInst* Lit() {
