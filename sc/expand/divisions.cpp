@@ -139,33 +139,28 @@ class Division : public Steps {
     return Do(unit_.sub, Do(unit_.bitXor, result, sign), sign);
   }
 
-  // 2^bits / y, rounded up or down. It must never be more than one too small, or the quotient could be two too small:
-  // so the estimate is rounded to the nearest number.
+  // 2^bits / y, a little less. For 32 bits a float's 24 aren't enough: a step of Newton's gives the others.
   SCInst* InverseOf(const SCInst* y) {
     const bool narrow = division_.bits == 16;
     SCInst* estimate = Do(e.compiler->IsSwitchOn(Switch::DivideExceptions) ? V_RCP_INT_F32 : V_RCP_F32,
                           Do(V_CVT_F32_U32, y));
-    SCInst* scaled = Do(V_MUL_F32, narrow ? 0x47800000 : 0x4F800000, estimate);
-    if (narrow) return Do(V_CVT_U32_F32, scaled);
-    SCInst* r = Do(V_CVT_U32_F32, Do(V_RNDNE_F32, scaled));
-    // r * y is a little more or a little less than 2^32: r moves by its share of the difference.
-    SCInst* over = Compare(V_CMP_I32, Do(V_MUL_HI_U32, y, r), CondNotEqual, 0);
-    SCInst* product = Do(V_MUL_LO_U32, y, r);
-    SCInst* change = Do(V_MUL_HI_U32, Select(over, product, Do(V_SUB_U32, 0, product)), r);
-    return Select(over, Do(V_SUB_U32, r, change), Do(V_ADD_U32, r, change));
+    SCInst* r = Do(V_CVT_U32_F32, Do(V_MUL_F32, narrow ? 0x47800000 : 0x4F7FFFFC, estimate));   // just below 2^32
+    return narrow ? r : Do(V_ADD_U32, r, Do(V_MUL_HI_U32, r, Do(V_MUL_LO_U32, Do(V_SUB_U32, 0, y), r)));
   }
 
+  // The quotient is never too large, but may be one less than it should be, of 32 bits two. The remainder then holds the
+  // divisor that often; and where it doesn't, the difference is below 0, which is a large number.
   SCInst* UnsignedByVariable(SCInst* x, SCInst* y) {
     SCInst* r = InverseOf(y);
-    SCInst* quotient = division_.bits == 16 ? Do(V_LSHR_B32, Do(V_MUL_LO_U32, r, x), 16) : Do(V_MUL_HI_U32, r, x);
-    SCInst* product = Do(V_MUL_LO_U32, quotient, y);
-    SCInst* rest = Do(V_SUB_U32, x, product);
-    SCInst* more = Compare(V_CMP_U32, rest, CondGreaterEqual, y);
-    SCInst* corrected = division_.remainder ? Select(more, Do(V_SUB_U32, rest, y), rest)
-                                            : Select(more, Do(V_ADD_U32, 1, quotient), quotient);
-    if (division_.bits == 16) return corrected;              // its quotient is never too large
-    SCInst* fits = Compare(V_CMP_U32, x, CondGreaterEqual, product);
-    return Select(fits, corrected, division_.remainder ? Do(V_ADD_U32, rest, y) : Do(V_ADD_U32, -1, quotient));
+    const uint32_t steps = division_.bits == 16 ? 1 : 2;
+    SCInst* quotient = steps == 1 ? Do(V_LSHR_B32, Do(V_MUL_LO_U32, r, x), 16) : Do(V_MUL_HI_U32, r, x);
+    SCInst* rest = Do(V_SUB_U32, x, Do(V_MUL_LO_U32, quotient, y));
+    for (uint32_t step = 1; step <= steps; ++step) {
+      if (!division_.remainder)
+        quotient = Do(V_ADDC_CO_U32, quotient, 0, Compare(V_CMP_U32, rest, CondGreaterEqual, y));
+      if (division_.remainder || step < steps) rest = Do(V_MIN_U32, rest, Do(V_SUB_U32, rest, y));
+    }
+    return division_.remainder ? rest : quotient;
   }
 
   // Bit by bit, from the place where the divisor's first bit stands below the dividend's: the
