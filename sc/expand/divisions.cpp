@@ -238,17 +238,22 @@ class Division : public Steps {
   // By zero: all ones.
   Wide Unsigned64(const Wide& x, const Wide& y) {
     if (!division_.isSigned && PowerOfTwo()) return UnsignedByPower(x, PowerOfTwo());
-    SCInst* divisor = Joined(y);
     Wide quotient = MultiplyHigh(x, InverseOf(y));
     Wide rest = Subtract(x, MultiplyLow(quotient, y));
     for (uint32_t step = 0; step < 2; ++step) {              // it may be two less than it should be
-      SCInst* more = Compare(V_CMP_U64, Joined(rest), CondGreaterEqual, divisor);
-      if (!division_.remainder) quotient = Select(more, Add(quotient, 1, 0), quotient);
-      if (division_.remainder || !step) rest = Select(more, Subtract(rest, y), rest);
+      SCInst* low = e.list.Append(V_SUB_CO_U32, VectorTemp(), MaskTemp(), rest.low, y.low);
+      SCInst* high = e.list.Append(V_SUBB_CO_U32, VectorTemp(), MaskTemp(), rest.high, y.high, low->GetDst(1));
+      SCOperand* isLess = high->GetDst(1);                   // … the remainder than the divisor
+      if (!division_.remainder) {                            // minus -1, minus the borrow
+        SCInst* sum = e.list.Append(V_SUBB_CO_U32, VectorTemp(), MaskTemp(), quotient.low, -1, isLess);
+        quotient = {sum, e.list.Append(V_SUBB_CO_U32, VectorTemp(), quotient.high, -1, sum->GetDst(1))};
+      }
+      if (division_.remainder || !step)
+        rest = {Do(V_CNDMASK_B32, low, rest.low, isLess), Do(V_CNDMASK_B32, high, rest.high, isLess)};
     }
     const Wide result = division_.remainder ? rest : quotient;
     if (division_.isSigned) return result;
-    SCInst* byZero = Compare(V_CMP_U64, divisor, CondEqual, uint64_t(0));
+    SCInst* byZero = Compare(V_CMP_U64, Joined(y), CondEqual, uint64_t(0));
     return {Select(byZero, -1, result.low), Select(byZero, -1, result.high)};
   }
   uint64_t PowerOfTwo() const {                              // as a constant divisor; 0: it isn't one
