@@ -208,18 +208,26 @@ class Division : public Steps {
   Wide Select(const SCInst* mask, const Wide& yes, const Wide& no) {
     return {Select(mask, yes.low, no.low), Select(mask, yes.high, no.high)};
   }
+  // a * b + c. It can't overflow: a product of 32 bits each leaves room for two more numbers of 32 bits.
+  Wide MultiplyAdd(SCInst* a, SCInst* b, SCInst* c) {
+    if (!e.target->HasHardwareOpcode(V_MAD_U64_U32, false)) {
+      const Wide product = {Do(V_MUL_LO_U32, a, b), Do(V_MUL_HI_U32, a, b)};
+      return c ? Add(product, c, 0) : product;
+    }
+    SCInst* sum = c ? e.list.Append(V_MAD_U64_U32, VectorTemp(2), MaskTemp(), a, b, Join(c, Do(V_MOV_B32, 0)))
+                    : e.list.Append(V_MAD_U64_U32, VectorTemp(2), MaskTemp(), a, b, uint64_t(0));
+    return {Do(V_MOV_B32, Part(sum, 0, 4)), Do(V_MOV_B32, Part(sum, 4, 4))};
+  }
   Wide MultiplyLow(const Wide& a, const Wide& b) {
     SCInst* cross = Do(V_ADD_U32, Do(V_MUL_LO_U32, a.low, b.high), Do(V_MUL_LO_U32, a.high, b.low));
-    return {Do(V_MUL_LO_U32, a.low, b.low), Do(V_ADD_U32, cross, Do(V_MUL_HI_U32, a.low, b.low))};
+    const Wide product = MultiplyAdd(a.low, b.low, nullptr);
+    return {product.low, Do(V_ADD_U32, cross, product.high)};
   }
   // The upper half of the product of 128 bits.
   Wide MultiplyHigh(const Wide& a, const Wide& b) {
-    auto product = [&](SCInst* x, SCInst* y) { return Wide{Do(V_MUL_LO_U32, x, y), Do(V_MUL_HI_U32, x, y)}; };
-    const Wide one = product(a.low, b.high), other = product(a.high, b.low);
-    // Neither sum can overflow: a product of 32 bits each leaves room for two more numbers of 32 bits.
-    const Wide middle = Add(one, Do(V_MUL_HI_U32, a.low, b.low), 0), sum = Add(other, middle.low, 0);
-    const Wide high = Add(product(a.high, b.high), middle.high, 0);
-    return Add(high, sum.high, 0);
+    const Wide middle = MultiplyAdd(a.low, b.high, Do(V_MUL_HI_U32, a.low, b.low));
+    const Wide sum = MultiplyAdd(a.high, b.low, middle.low);
+    return Add(MultiplyAdd(a.high, b.high, middle.high), sum.high, 0);
   }
 
   // 2^64 / y, a little less: a float's 24 bits, then twice as many with each step.
