@@ -136,9 +136,13 @@ void ExpandProduct64(Expander& e, SCInst* inst) {
     return e.Replace(inst);
   }
 
-  SCInst* low = make(multiply, Half(inst, 0, 0), Half(inst, 1, 0));
-  SCInst* high = nullptr;
-  if (!scalar || e.target->HasHardwareOpcode(S_MUL_HI_U32, false)) {
+  SCInst *low, *high;
+  if (!scalar && e.target->HasHardwareOpcode(V_MAD_U64_U32, false)) {
+    SCInst* both = e.list.Append(V_MAD_U64_U32, VectorTemp(2), MaskTemp(), Half(inst, 0, 0), Half(inst, 1, 0), uint64_t(0));
+    low = e.list.Append(V_MOV_B32, VectorTemp(), Part(both, 0, 4));
+    high = e.list.Append(V_MOV_B32, VectorTemp(), Part(both, 4, 4));
+  } else if (low = make(multiply, Half(inst, 0, 0), Half(inst, 1, 0));
+             !scalar || e.target->HasHardwareOpcode(S_MUL_HI_U32, false)) {
     high = make(scalar ? S_MUL_HI_U32 : V_MUL_HI_U32, Half(inst, 0, 0), Half(inst, 1, 0));
   } else {                                                   // by halves of 16 bits: no sum has more than 32
     SCInst* part[2][2];
