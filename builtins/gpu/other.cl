@@ -24,6 +24,24 @@ CONST float __rsqrt_f32(float x) { return __zoril_rsq_vec_f32(x); }
   CONST float __##name##_f32(float x) { return __builtin_##name##f(x); }  \
   CONST double __##name##_f64(double x) { return __builtin_##name(x); }
 ROUND(floor) ROUND(ceil) ROUND(trunc) ROUND(rint)
+
+// The largest number below 1 is as much as x - floor(x) may round up to.
+#define SPLITS(s, space, t, c, sign, infinity, below1)                    \
+  t __fract_##s##c(t x, space t* whole) {                                       \
+    const t floor = __floor_##c(x), rest = x - floor;                           \
+    *whole = floor;                                                             \
+    if (x == 0 || (__bits(x) & ~sign) == infinity) return __value(__bits(x) & sign); \
+    return rest > below1 ? below1 : rest;                                       \
+  }                                                                             \
+  t __modf_##s##c(t x, space t* whole) {                                        \
+    const t cut = __trunc_##c(x);                                               \
+    *whole = cut;                                                               \
+    const t rest = (__bits(x) & ~sign) == infinity ? 0 : x - cut;               \
+    return __value(__bits(rest) & ~sign | __bits(x) & sign);                    \
+  }
+SPACES(SPLITS, float, f32, 0x80000000u, 0x7F800000u, 0x1.fffffep-1f)
+SPACES(SPLITS, double, f64, 0x8000000000000000ul, 0x7FF0000000000000ul, 0x1.fffffffffffffp-1)
+
 CONST float __fmin_f32(float x, float y) { return __builtin_fminf(x, y); }
 CONST float __fmax_f32(float x, float y) { return __builtin_fmaxf(x, y); }
 CONST double __fmin_f64(double x, double y) { return __builtin_fmin(x, y); }
