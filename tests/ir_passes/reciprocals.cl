@@ -3,7 +3,7 @@
 // RUN: %ir --march=gpu %s > gpu.ll; %ir --march=%host %s > host.ll
 // RUN: %opt -t Deverel gpu.ll | FileCheck --check-prefix=GPU %s
 // RUN: %opt -t Deverel -o -fdiv2fmul=0 gpu.ll | FileCheck --check-prefix=EXACT %s
-// RUN: %opt -t Deverel -o -cl-fp32-correctly-rounded-divide-sqrt gpu.ll | FileCheck --check-prefix=EXACT %s
+// RUN: %opt -t Deverel -o -cl-fp32-correctly-rounded-divide-sqrt gpu.ll | FileCheck --check-prefix=PRECISE %s
 // RUN: %opt host.ll | FileCheck --check-prefix=EXACT %s
 // RUN: %opt -o -cl-unsafe-math-optimizations host.ll | FileCheck --check-prefix=UNSAFE %s
 // RUN: %run -k chain -o -cl-unsafe-math-optimizations %s f32[3]:0 f32:8 f32:2 | FileCheck --check-prefix=CHAIN %s
@@ -18,6 +18,9 @@
 // EXACT-LABEL: define {{.*}}@__OpenCL_constants_kernel
 // EXACT-NOT: fmul float %x, 0x3FD5555560000000
 // EXACT: fdiv float
+// PRECISE-LABEL: define {{.*}}@__OpenCL_constants_kernel
+// PRECISE-NOT: fmul
+// PRECISE: call float @__zoril_div_precise_f32(float {{.*}}%x, float {{.*}}3.0
 kernel void constants(global float *o, float x) {
   o[0] = x / 3.0f;
   o[1] = x / 0.0f;
