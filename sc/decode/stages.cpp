@@ -124,7 +124,6 @@ void ExpansionInfo::ScanPixelProgram() {
     if (opcode >= kOpcodeCount) break;
     cfg->killsPixels |= opcode == IL_kill || opcode == IL_discard_logicalz || opcode == IL_discard_logicalnz;
     cfg->needsWholeQuads |= ReadsNeighbours(opcode);
-    cfg->storesFromPixels |= HasProperty(opcode, WRITES);
   }
   if (!cfg->killsPixels && !cfg->needsWholeQuads) return;
   cfg->liveLanes = NewTemp();

@@ -214,6 +214,7 @@ class IRInst : public DListNode {
   uint32_t GetCompareCode() const;
 
   // ---- Memory
+  bool ReadsNeighbours() const { return opInfo->isDerivative() || opInfo->usesImplicitDerivatives(); }
   bool IsUavOp() const { return opInfo->isUavStore() || opInfo->isUavLoad(); }
   // Of reads of buffers: which one. Of those of images: whether places are counted in texels.
   uint32_t& fetchedBuffer() { return assert(opInfo->isBufferFetch()), opData[3]; }

@@ -86,7 +86,7 @@ class IRCFG {
   Vector<PlaneDistances> distances;
   VRegInfo* liveLanes = nullptr;     // pixels: x is 0 where there is none, or none any more; null: all lanes have one
   bool killsPixels = false;
-  bool storesFromPixels = false, testsDepthFirst = false;
+  bool testsDepthFirst = false;
   bool readsSampleIndex = false;     // pixels run once for each
   bool needsWholeQuads = false;      // lanes read their neighbours: those without a pixel must run, too
 

@@ -39,18 +39,12 @@ class SampleMover {
       if (!depths_[block->id]) continue;
       Vector<IRInst*> readers(arena_);
       for (IRInst* inst : block->insts)
-        if (ReadsNeighbours(inst)) readers.PushBack(inst);
+        if (inst->ReadsNeighbours()) readers.PushBack(inst);
       for (IRInst* inst : readers) Move(inst);
     }
   }
 
  private:
-  static bool ReadsNeighbours(const IRInst* inst) {
-    const OpcodeInfo* info = inst->opInfo;
-    return info->isDerivative() || inst->opcode() == IrFlt16Dsx || inst->opcode() == IrFlt16Dsy ||
-           (info->isTexture() && info->usesImplicitDerivatives());
-  }
-
   // Whether all lanes of the wave have the same value.
   bool IsUniform(const IRInst* inst) {
     if (!inst) return false;
@@ -77,7 +71,7 @@ class SampleMover {
     }
   }
   static bool MayMove(const IRInst* inst) {
-    return IsArithmetic(inst) || inst->opcode() == IrCbLoad || inst->opInfo->isTexture() || ReadsNeighbours(inst);
+    return IsArithmetic(inst) || inst->opcode() == IrCbLoad || inst->opInfo->isTexture() || inst->ReadsNeighbours();
   }
 
   // What an instruction needs stands in blocks of one line, from its own one upwards.

@@ -201,7 +201,10 @@ void IRTranslator::ImageRead(IRInst* inst) {
   const bool moves = opcode != op::IMAGE_GET_LOD;   // the level is the same for all texels
   const uint32_t texels =
       moves ? (field(4) >> 1 & 255) | (field(5) >> 1 & 255) << 8 | (field(6) >> 1 & 255) << 16 : 0;
-  if (offset) {
+  const bool isFixed = texels && !isLoad;          // what the instruction itself says comes first
+  if (isFixed) {
+    address.Add(texels);
+  } else if (offset) {
     SCOperand* all = nullptr;
     for (uint32_t c = 0; c < GradientCount(dimension); ++c) {
       SCInst* part = Build(compiler, op::V_AND_B32, VectorTemp(), 0x3F);
@@ -211,10 +214,8 @@ void IRTranslator::ImageRead(IRInst* inst) {
       all = all ? Emit(op::V_OR_B32, VectorTemp(), all, bits)->GetDst() : bits;
     }
     address.Add(all);
-  } else if (texels && !isLoad) {
-    address.Add(texels);
   }
-  image->hasOffsets = offset || (texels && !isLoad) ? 1 : 0;
+  image->hasOffsets = offset || isFixed;
   constexpr uint32_t kX = 0, kZ = 2, kW = 3;
   if (flags & Bias) address.Add(level ? level : 1, level ? kX : kW);
   if (flags & Compare) address.Add(reference ? reference : 1, reference ? kX : flags & RefInZ ? kZ : kW);

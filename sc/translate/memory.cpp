@@ -304,6 +304,7 @@ void IRTranslator::UavLoad(IRInst* inst) {
 // Stores and atomics. What an atomic returns is asked for by a projection.
 void IRTranslator::UavStore(IRInst* inst) {
   if (IsPrivateUav(inst)) return AccessPrivateUav(inst, false);
+  if (inst->memMode() == ILResource::kReadOnly) compiler->FatalError(SCFatalProgram);   // loads count on it
   const uint32_t flags = inst->memFlags(), width = flags & IrUavShorts, wide = flags & IrUav64 ? 1 : 0;
   const uint32_t dwords = SelectedCount(inst->GetOperand(1)->swizzle);
   const bool typed = inst->memKind() == ILResource::Typed, isNarrow = width == IrUavBytes || width == IrUavShorts;

@@ -10,6 +10,7 @@
 
 #include "sc/core/shader_info.h"
 #include "sc/core/switch_list.h"
+#include "sc/oldir/images.h"
 #include "sc/oldir/ircfg.h"
 #include "sc/target/live_ins.h"
 #include "sc/translate/translator.h"
@@ -21,6 +22,10 @@ constexpr uint32_t kMostParameters = 32;
 // Others on the same hardware stage reject triangles, and export their results themselves.
 static bool FeedsGeometry(const SCShaderInfo* info) {
   return (info->IsExportVertexShader() || info->IsExportDomainShader()) && !info->UsesMergedStage();
+}
+
+static bool StoresOutside(IRInst* inst) {
+  return (inst->opInfo->isUavStore() && !IsPrivateUav(inst)) || (inst->opInfo->isGds() && !inst->opInfo->isGdsRead());
 }
 
 // ---- Inputs
@@ -37,9 +42,12 @@ void IRTranslator::DescribeStage() {
     SCShaderInfoPS* info = static_cast<SCShaderInfoPS*>(compiler->shaderInfo);
     PairInputs();
     info->interpolationMask = 0;
-    info->killUsed = ir->killsPixels;
-    info->needsWholeQuads = ir->needsWholeQuads;
-    info->execOnHierFail = ir->storesFromPixels;           // hidden ones store, too
+    // The program may have lost what it was written with.
+    for (IRInst* inst : ir->accesses) {
+      if (!inst->IsValid() || !inst->block) continue;
+      info->needsWholeQuads |= inst->ReadsNeighbours();
+      info->execOnHierFail |= StoresOutside(inst);         // hidden pixels store, too
+    }
     info->earlyDepthStencil = ir->testsDepthFirst;
     return;
   }
@@ -367,6 +375,14 @@ SCOperand* IRTranslator::LiveLanes(const IRInst* inst, uint32_t i) {
   return Emit(op::V_CMP_U32, MaskTemp(), 0, Part(live), CondNotEqual)->GetDst();
 }
 
+// Whether these are the lanes that the wave began with.
+bool IRTranslator::HasAllPixels(const IRInst* inst, uint32_t i) const {
+  if (!ir->killsPixels) return true;
+  Definition live = FindDefinition(inst, i, FirstUsedChannel(inst->GetDstMask()));
+  while (live.inst && live.inst->opInfo->isMove()) live = FindDefinition(live.inst, 1, live.channel);
+  return live.inst && live.inst->opcode() == IrLoadTemp;
+}
+
 // ---- Exports
 
 void IRTranslator::Export(IRInst* inst) {
@@ -397,7 +413,11 @@ void IRTranslator::Export(IRInst* inst) {
     if (exported->channels[c]) SetSource(made, c, inst, 1, c);
     else made->SetSrcImm(c, 0);
   }
-  if (inst->srcCount > 1) build::Add(made, LiveLanes(inst, 2));
+  if (inst->srcCount > 1) {
+    SCShaderInfoPS* info = static_cast<SCShaderInfoPS*>(compiler->shaderInfo);
+    info->killUsed = !HasAllPixels(inst, 2);
+    if (info->killUsed || info->needsWholeQuads) build::Add(made, LiveLanes(inst, 2));
+  }
   Register target = {kind::PositionTarget, 16, int32_t(number)};
   if (to == ExportTo::Depth || to == ExportTo::Nowhere) {
     target = {kind::DepthTarget, 16, 0};

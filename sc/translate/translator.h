@@ -198,6 +198,7 @@ class IRTranslator {
   SCOperand* HalvesForMemory(IRInst* inst, uint32_t channel, uint32_t count, bool areHalves, bool asHalves);
   SCInst* HardwareInput(uint32_t which);        // a scalar register, by SCHwValue
   void AccessOffChip(IRInst* inst, uint32_t opcode);
+  bool HasAllPixels(const IRInst* inst, uint32_t i) const;
   void AwaitTurn();
   void EndTurn();
   uint32_t ParameterOf(uint32_t input) const;

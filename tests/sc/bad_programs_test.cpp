@@ -329,6 +329,8 @@ TEST(BadPrograms, ErrorsSayWhatIsWrong) {
        "2 different literals defined with the same name and different values"},
       {"lds_load_id(4) r0.x, r1.x\n" + end, 31, "Shader refers to undefined lds id"},
       {"gds_load_id(4) r0.x, r1.x\n" + end, 0, ""},
+      {"dcl_typeless_uav_id(1)_stride(4)_length(4)_access(read_only)\nuav_raw_store_id(1) mem.x, r0.x, r0.x\n" + end, 4,
+       "Likely a problem in input program, however cannot be more specific"},
       {"receivelane r0, r1, r2, r3, r4\n" + end, 32, "Shader uses receivelane but dooesn't declare correct wave size"},
       {"dcl_wavesize 32\n" + end, 32, "Shader uses receivelane but dooesn't declare correct wave size"},
       {"dcl_lds_id(1) 32776\n" + end, 18, "GPGPU, exceed the local data storage limit", 11},

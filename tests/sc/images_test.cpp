@@ -43,6 +43,7 @@ const struct {
     {"sample_resource(8)_sampler(1) r1, r0", "image_sample"},
     {"sample_resource(0)_sampler(1)_aoffimmi(1,-1,0) r1, r0", "image_sample_o"},
     {"sample_po_resource(0)_sampler(1) r1, r0, l0", "image_sample_o"},
+    {"sample_po_resource(0)_sampler(1)_aoffimmi(1,-1,0) r1, r0, r0", "image_sample_o", 1, "", "v_and"},
     {"sample_b_resource(0)_sampler(1) r1, r0, r0.x", "image_sample_b"},
     {"sample_l_resource(0)_sampler(1) r1, r0, r0.x", "image_sample_l"},
     {"sample_g_resource(0)_sampler(1) r1, r0, r0, r0", "image_sample_d"},
