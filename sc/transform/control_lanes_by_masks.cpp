@@ -262,9 +262,9 @@ class LaneControl {
     }
     for (SCInst* inst : exit->insts)
       if (inst->opcode == op::S_SENDMSG) done = inst;
-    if (entry == exit || !first) return;
+    if (entry == exit && (!first || first == done)) return;
     SCBlock* end = done ? cfg_->SplitBlockAt(exit, done) : cfg_->SplitBlockAt(exit, nullptr);
-    cfg_->SplitBlockAt(entry, first);
+    cfg_->SplitBlockAt(entry, first);                    // null: the block behind
     SkipIfEmpty(entry, end);
   }
 

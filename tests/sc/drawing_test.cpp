@@ -676,6 +676,7 @@ TEST(Drawing, HalvesOfAWave) {
     EXPECT_EQ(8u, emits.ringRecord().firstUserSgpr);
     EXPECT_EQ(*option ? 24u : 8u, patches.hullRecord().firstUserSgpr);
     EXPECT_EQ(*option ? 24u : 8u, emits.geometryRecord().firstUserSgpr);
+    EXPECT_NE(std::string::npos, emits.listing().find("s_cbranch_execz")) << "waves without primitives run all";
   }
 }
 
