@@ -50,9 +50,9 @@ struct Shared {
 
 class BranchStructurer {
  public:
-  BranchStructurer(Compiler* compiler, Vector<uint32_t>& out, Shared& shared)
-      : compiler_(compiler), out_(out), shared_(shared), text_(compiler->passArena()), nodes_(compiler->passArena()),
-        open_(compiler->passArena()), labels_(compiler->passArena(), 16), order_(compiler->passArena()),
+  BranchStructurer(Compiler* compiler, const ILWords& program, ILText& out, Shared& shared)
+      : compiler_(compiler), program_(program), out_(out), shared_(shared), text_(compiler->passArena()),
+        nodes_(compiler->passArena()), open_(compiler->passArena()), labels_(compiler->passArena(), 16), order_(compiler->passArena()),
         items_(compiler->passArena()), frames_(compiler->passArena()) {}
 
   void Run(const uint32_t* begin, const uint32_t* end);        // the words between a function's head and its end
@@ -91,7 +91,8 @@ class BranchStructurer {
   }
   void Close() { nodes_[current_].text.end = text_.size(); }
   void Jump(uint32_t to) { Close(), nodes_[current_].ways[0] = to; }
-  void Choose(uint32_t ifToken, const uint32_t* begin, const uint32_t* end, uint32_t yes, uint32_t no);
+  void Choose(uint32_t ifToken, const uint32_t* begin, const uint32_t* end, uint32_t yes, uint32_t no,
+              uint32_t place = ILWords::kMade);
   uint32_t LabelNode(uint32_t label);
   Construct& Innermost(bool loopOnly);
   void Dispatch(const Construct& s);
@@ -138,7 +139,7 @@ class BranchStructurer {
   void SayJump(uint32_t target, uint32_t next);
   void SayLoop(uint32_t body, uint32_t breakTo, uint32_t continueTo);
   void Word(uint32_t word) { out_.PushBack(word); }
-  void Copy(Range range) { for (uint32_t i = range.begin; i < range.end; ++i) Word(text_[i]); }
+  void Copy(Range range) { out_.Copy(text_, range.begin, range.end); }
   uint32_t NumberOf(uint32_t target) {
     uint32_t& number = nodes_[target].number;
     if (!number) number = ++lastNumber_, shared_.numbers = std::max(shared_.numbers, number + 1);
@@ -146,9 +147,10 @@ class BranchStructurer {
   }
 
   Compiler* compiler_;
-  Vector<uint32_t>& out_;
+  const ILWords program_;
+  ILText& out_;
   Shared& shared_;
-  Vector<uint32_t> text_;
+  ILText text_;
   Vector<Node> nodes_;
   Vector<Construct> open_;
   HashMap<uint32_t, uint32_t, IntTraits> labels_;
@@ -161,11 +163,12 @@ class BranchStructurer {
 
 // ---- The graph
 
-void BranchStructurer::Choose(uint32_t ifToken, const uint32_t* begin, const uint32_t* end, uint32_t yes, uint32_t no) {
+void BranchStructurer::Choose(uint32_t ifToken, const uint32_t* begin, const uint32_t* end, uint32_t yes, uint32_t no,
+                              uint32_t place) {
   Close();
   Node& node = nodes_[current_];
   node.condition.begin = text_.size();
-  text_.PushBack(ifToken);
+  text_.PushBack(ifToken, place);
   while (begin != end) text_.PushBack(*begin++);
   node.condition.end = text_.size();
   node.ways[0] = yes, node.ways[1] = no;
@@ -215,7 +218,7 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
     const uint32_t token = *at, opcode = OpcodeOf(token), flags = token & 0xFFFF0000;
     const auto conditional = [&](uint32_t ifOpcode, const uint32_t* conditionEnd, uint32_t target) {
       const uint32_t next = NewNode();
-      Choose(flags | ifOpcode, at + 1, conditionEnd, target, next);
+      Choose(flags | ifOpcode, at + 1, conditionEnd, target, next, program_.PlaceOf(at));
       Start(next);
     };
     const auto jump = [&](uint32_t target) { Jump(target), Start(NewNode()); };
@@ -236,7 +239,7 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
 
       case IL_ifc: case IL_ifnz: case IL_if_logicalz: case IL_if_logicalnz: {
         const uint32_t yes = NewNode(), no = NewNode();
-        Choose(token, at + 1, after, yes, no);
+        Choose(token, at + 1, after, yes, no, program_.PlaceOf(at));
         open_.PushBack({IL_if_logicalnz, no, NewNode()});
         Start(yes);
         break;
@@ -284,7 +287,7 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
 
       case IL_switch: {
         const uint32_t dispatch = NewNode(), depth = switches_++;
-        text_.PushBack(IL_mov), text_.PushBack(Temp(2 + 2 * depth));
+        text_.PushBack(IL_mov, program_.PlaceOf(at)), text_.PushBack(Temp(2 + 2 * depth));
         for (const uint32_t* word = at + 1; word != after; ++word) text_.PushBack(*word);
         Jump(dispatch);
         open_.PushBack({IL_switch, dispatch, NewNode(), cases.size(), depth});
@@ -338,15 +341,13 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
       }
 
       case IL_ret: case IL_ret_dyn:
-        text_.PushBack(token);
+        text_.PushBack(token, program_.PlaceOf(at));
         Close();
         Start(NewNode());
         break;
-      default: {
+      default:
         // Declarations hold for the whole function.
-        Vector<uint32_t>& to = HasProperty(opcode, DECLARATION) ? out_ : text_;
-        while (at != after) to.PushBack(*at++);
-      }
+        (HasProperty(opcode, DECLARATION) ? out_ : text_).Copy(program_, at, after);
     }
   }
   if (!open_.empty()) compiler_->FatalError(SCFatalProgram);
@@ -683,17 +684,16 @@ ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler
     if (at && opcode == IL_label && labels.SetPair(at[-1], function) == function) compiler->FatalError(SCFatalProgram);
   }
   if (!at) return {il, count};  // the stream is damaged: the decoder says so
+  ILWords program = {il, count, function > 1};
   if (callsByTable) {
-    const ILWords program = ReplaceTableCalls({il, count}, compiler);
-    il = program.il, count = program.count, end = il + count;
+    program = ReplaceTableCalls(program, compiler);
+    il = program.il, end = il + program.count;
   }
-  if (!branches) return {il, count, function > 1};
+  if (!branches) return program;
 
-  Vector<uint32_t> code(compiler->passArena());
+  ILText code(compiler->passArena());
   Shared shared;
-  const auto copy = [&](const uint32_t* from, const uint32_t* to) {
-    while (from != to) code.PushBack(*from++);
-  };
+  const auto copy = [&](const uint32_t* from, const uint32_t* to) { code.Copy(program, from, to); };
   const uint32_t* body = il + 2;
   bool main = false;                                           // the main program's end was seen
   for (at = body; at != end;) {
@@ -708,7 +708,7 @@ ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler
       body = after;
     } else if (endsMain || opcode == IL_endfunc || opcode == IL_endphase) {
       main |= opcode != IL_endphase;
-      BranchStructurer(compiler, code, shared).Run(body, at);
+      BranchStructurer(compiler, program, code, shared).Run(body, at);
       copy(at, after);
       body = after;
     } else if (opcode == IL_func || opcode == IL_end) {
@@ -719,12 +719,12 @@ ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler
   }
   copy(body, end);
 
-  auto* result = new (compiler->compileArena()) Vector<uint32_t>(compiler->compileArena());
+  auto* result = new (compiler->compileArena()) ILText(compiler->compileArena());
   for (uint32_t i : {0, 1}) result->PushBack(il[i]);
   for (uint32_t i = 0; i < shared.numbers; ++i)
     for (uint32_t word : {uint32_t(IL_dcl_literal), LiteralOf(i), i, i, i, i}) result->PushBack(word);
-  for (uint32_t word : code) result->PushBack(word);
-  return {result->begin(), result->size()};
+  result->Copy(code, 0, code.size());
+  return result->Program();
 }
 
 }  // namespace sc

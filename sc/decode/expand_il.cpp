@@ -11,6 +11,7 @@ void ExpandIL(Compiler* compiler) {
   ILWords il = StructureBranches(input->il, input->ilSize / 4, compiler);
   if (TakesDirectRoute(compiler)) il = UnrollRecursion(il, compiler);
   ILFunctionState program(il.il, il.count, compiler);
+  if (il.places) program.places = il.places + ILWords::kHead;
   ExpandILProgram(&program, compiler);
 }
 

@@ -220,7 +220,8 @@ bool ILFunctionState::NextInstruction() {
       return Deliver(kBeginTurn);
     }
     if (!left_--) compiler_->FatalError(SCFatalProgram);
-    position = uint32_t(cursor_.at - begin_);
+    const uint32_t word = uint32_t(cursor_.at - begin_), place = places ? places[word] : word;
+    if (place != ~0u) position = place;                // what was added belongs to what stands in front
     line = cursor_.line;
     ReadInstruction(compiler_, cursor_.at, end_, IsArena(*cursor_.at), inst);
     const bool isMark = marks_[cursor_.mark].at == cursor_.at;

@@ -41,7 +41,8 @@ class ILFunctionState {
   bool NextInstruction();
   ILInstruction inst;
   uint32_t line = 2;              // counted in instructions; the first has line 3
-  uint32_t position = 0;          // its first word
+  uint32_t position = 0;          // its first word, in the client's program
+  const uint32_t* places = nullptr;                  // where its words stood there, if it isn't this one: ILWords
   bool hasOnlyDefault = false;    // the last switch has no other label: all lanes go there together
   const uint32_t* begin() const { return begin_; }   // the whole program
   const uint32_t* end() const { return end_; }

@@ -42,7 +42,7 @@ ILWords ReplaceTableCalls(ILWords program, Compiler* compiler) {
     }
   };
 
-  auto& code = *new (arena) Vector<uint32_t>(arena);
+  auto& code = *new (arena) ILText(arena);
   const auto add = [&](std::initializer_list<uint32_t> words) {
     for (uint32_t word : words) code.PushBack(word);
   };
@@ -58,13 +58,11 @@ ILWords ReplaceTableCalls(ILWords program, Compiler* compiler) {
 
   uint64_t calls = 0;
   forEach([&](const uint32_t* at, const uint32_t* after) {
-    if (OpcodeOf(*at) != IL_fcall) {
-      while (at != after) code.PushBack(*at++);
-      return;
-    }
+    if (OpcodeOf(*at) != IL_fcall) return code.Copy(program, at, after);
     const uint32_t id = ControlOf(*at), slot = after[-1];
     constexpr uint32_t kByRegister = uint32_t(Relative::Register) << 23;
-    add({IL_iadd, kRegister, kLiterals + id});
+    code.PushBack(IL_iadd, program.PlaceOf(at));
+    add({kRegister, kLiterals + id});
     while (++at != after - 1) code.PushBack(*at);
     add({IL_mov, kRegister, RegisterTypeBits(reg::cb) | kByRegister | HwLimits::GetInterfaceConstBufferId, kRegister});
     add({IL_switch, kRegister});
@@ -77,7 +75,7 @@ ILWords ReplaceTableCalls(ILWords program, Compiler* compiler) {
     }
     add({IL_endswitch});
   });
-  return {code.begin(), code.size()};
+  return code.Program();
 }
 
 }  // namespace sc

@@ -112,14 +112,14 @@ ILWords UnrollRecursion(ILWords program, Compiler* compiler) {
     label += kDepth;
   }
 
-  auto& code = *new (compiler->compileArena()) Vector<uint32_t>(compiler->compileArena());
+  auto& code = *new (compiler->compileArena()) ILText(compiler->compileArena());
   code.PushBack(program.il[0]), code.PushBack(program.il[1]);
   const auto copy = [&](const ILFunction* function, uint32_t depth, const uint32_t* at, const uint32_t* after) {
     const uint32_t opcode = OpcodeOf(*at);
     const ILFunction* named = HasProperty(opcode, CALL) || opcode == IL_func ? byLabel.Lookup(after[-1]) : nullptr;
     const bool goesRound = named && named->circle && named->circle == function->circle && opcode != IL_func;
     if (goesRound && depth + 1 == kDepth) return;
-    while (at != after) code.PushBack(*at++);
+    code.Copy(program, at, after);
     if (named && named->circle)
       code.back() = named->firstLabel + (opcode == IL_func ? depth : goesRound ? depth + 1 : 0);
   };
@@ -132,7 +132,7 @@ ILWords UnrollRecursion(ILWords program, Compiler* compiler) {
         copy(function, depth, from, to);
       }
   });
-  return {code.begin(), code.size()};
+  return code.Program();
 }
 
 }  // namespace sc

@@ -2,8 +2,11 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 
 #include "random_cases.h"
+#include "sc/compile_il.h"
+#include "sc/il_translation.h"
 #include "tools/gpu_kernel.h"
 
 namespace {
@@ -114,4 +117,24 @@ TEST(Branches, StandInFunctionsWithAnEnd) {
       EXPECT_EQ(std::string("the program doesn't compile: internal error 13 in \"expand IL\""), problem.what());
     }
   }
+}
+
+// Debuggers look for places in the program that the client has.
+TEST(Branches, KeepThePlacesOfInstructions) {
+  const IlTranslation il(std::string(kHead) + "label 1\niadd r1.x___, r1.x, l0.y\niadd r5.x___, r1.x, l0.z\n"
+                         "ilt r3.x___, r5.x, l1.x\nbranch_logicalnz r3.x, 1\nimul r6.x___, r5.x, r1.x\n"
+                         "uav_raw_store_id(11) mem0.x___, r0.x, r6.x\nendmain\nend\n");
+  ASSERT_TRUE(il.good) << il.messages;
+  sctest::IlCompile compile;
+  compile.description[0].stageFlags |= SCStageFlagDebugInfo;
+  ASSERT_EQ(0u, compile.Run(7, il.words, 0)) << compile.step;
+  std::set<int32_t> found;
+  for (const sc::DbgMap::Place& place : compile.steps.registers) {
+    const int32_t reg = place.input.reg;
+    if (reg > 6) continue;                                     // not the client's
+    ASSERT_LT(place.input.location / 4 + 3u, il.words.size());
+    EXPECT_EQ(reg, int32_t(il.words[place.input.location / 4 + 3] & 0xFFFF));    // what it writes, behind two words of head
+    found.insert(reg);
+  }
+  EXPECT_TRUE(found.count(5) && found.count(6));
 }
