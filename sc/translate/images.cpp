@@ -101,11 +101,23 @@ SCOperand* IRTranslator::DescriptorValue(const IRInst* inst, uint32_t i, uint32_
   return Place(whole)->GetDst();
 }
 
+// Questions read no more than a field of a descriptor, but the client must have bound it.
+void IRTranslator::MarkAsked(const IRInst* load, SCElementKind kind) {
+  uint32_t id = 0;
+  const bool isOne = HasNumber(load) && load->GetSrcLiteral(2, 0, &id);
+  uint32_t(&resources)[8] = compiler->shaderInfo->reads.resources;
+  if (kind == SCElementKind::Uav && isOne) compiler->shaderInfo->MarkUavUse(id, false);
+  else if (kind == SCElementKind::Uav) MarkAllUavs(false);
+  else if (kind == SCElementKind::Resource && !isOne) std::fill(std::begin(resources), std::end(resources), ~0u);
+  else if (kind == SCElementKind::Resource && id < 256) SCShaderInfo::Reads::Mark(resources, id);
+}
+
 bool IRTranslator::DescriptorLoad(IRInst* inst) {
   const int32_t table = inst->GetParm(1)->dst().regNum();
   uint32_t id = 0;
   if (table >= kDescriptorHalves) {
     const SCElementKind kind = KindOfHalf(table);
+    MarkAsked(inst, kind);
     const uint32_t dwords = kind == SCElementKind::Sampler ? 4 : 8, half = (table - kDescriptorHalves) % 2;
     SCInst* whole = HasNumber(inst) && kind == SCElementKind::Resource && inst->GetSrcLiteral(2, 0, &id)
                         ? LoadResource(id, dwords)

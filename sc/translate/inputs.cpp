@@ -51,9 +51,18 @@ IRTranslator::Element IRTranslator::ResourceOf(uint32_t id) const {
   return {SCElementKind::InternalResource, id - end};
 }
 
+// One that the client binds.
+void IRTranslator::NeedClientBuffer(uint32_t id) {
+  interface->Need(SCElementKind::ConstBuffer, id, 4);
+  SCShaderInfo::Reads& reads = compiler->shaderInfo->reads;
+  if (id < 128) reads.Mark(reads.constBuffers, id);
+}
+
 void IRTranslator::NeedConstantBuffer(uint32_t number) {
   const ConstantBuffer buffer = FindConstantBuffer(number);
-  if (!buffer.isOwn) interface->Need(buffer.kind, buffer.id, 4);
+  if (buffer.isOwn) return;
+  if (buffer.kind == SCElementKind::ConstBuffer) NeedClientBuffer(buffer.id);
+  else interface->Need(buffer.kind, buffer.id, 4);
 }
 
 SCInst* IRTranslator::LoadConstantBuffer(const ConstantBuffer& buffer) {
@@ -126,14 +135,10 @@ void IRTranslator::FindNeeds() {
     if (inst->opcode() == IrLoadTemp && inst->resultFlags & IrResultUserData)
       interface->Need(UserDataOf(inst).kind, UserDataOf(inst).id, inst->CountDstChannels());
     uint32_t number;
-    SCShaderInfo::Reads& reads = compiler->shaderInfo->reads;
     if (inst->opcode() == IrCbLoad && !IsConstBuffer(inst->GetParm(1))) {
       constexpr uint32_t kChosen = (1 << 15) - 1;  // the buffers from which registers choose
-      const bool isKnown = inst->GetSrcLiteral(1, 0, &number);
-      if (isKnown) interface->Need(SCElementKind::ConstBuffer, number, 4);
-      else interface->NeedTable(SCElementKind::ConstBuffer);
-      if (!isKnown) reads.constBuffers[0] |= kChosen;
-      else if (number < 128) reads.Mark(reads.constBuffers, number);
+      if (inst->GetSrcLiteral(1, 0, &number)) NeedClientBuffer(number);
+      else interface->NeedTable(SCElementKind::ConstBuffer), compiler->shaderInfo->reads.constBuffers[0] |= kChosen;
     } else if (inst->opcode() == IrCbLoad) {
       const int32_t buffer = inst->GetParm(1)->dst().regNum();
       uint32_t row = 0;
@@ -144,7 +149,6 @@ void IRTranslator::FindNeeds() {
         else interface->Need(kind, row, kind == SCElementKind::Sampler ? 4 : 8);
       } else if (buffer != kResourceTable && buffer != kSamplerTable) {
         NeedConstantBuffer(buffer);
-        if (buffer < 128) reads.Mark(reads.constBuffers, buffer);
       } else if (!inst->GetSrcLiteral(2, 0, &row)) {
         compiler->FatalError(SCFatalProgram);
       } else if (buffer == kSamplerTable) {

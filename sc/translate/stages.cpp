@@ -68,7 +68,7 @@ void IRTranslator::DescribeStage() {
     interface->NeedTable(SCElementKind::InternalGlobalTable);
   if (compiler->stage() == SCStageGS) {
     if (compiler->description()->stageFlags & SCStageFlagGsRingDescriptors)
-      interface->Need(SCElementKind::ConstBuffer, compiler->description()->word(52), 4);
+      NeedClientBuffer(compiler->description()->word(52));
     if (compiler->limits->KeepsRingsOnChip()) interface->Need(SCElementKind::LdsEsGsSize, 0, 1);
     return DescribeGeometry();
   }

@@ -121,6 +121,7 @@ class IRTranslator {
   void ImageSize(IRInst* inst);
   void BufferRead(IRInst* inst);
   void MarkReads(const IRInst* inst, uint32_t flags);
+  void MarkAsked(const IRInst* load, SCElementKind kind);
   void VertexInput(IRInst* inst);
   void Interpolate(IRInst* inst);
   void StreamId(IRInst* inst);
@@ -154,6 +155,7 @@ class IRTranslator {
     uint32_t start = 0, rowBytes = 16;
   };
   ConstantBuffer FindConstantBuffer(uint32_t number) const;
+  void NeedClientBuffer(uint32_t id);
   void NeedConstantBuffer(uint32_t number);
   SCInst* LoadConstantBuffer(const ConstantBuffer& buffer);
   static bool IsConstBuffer(const IRInst* source) { return source && source->DstType() == regtype::cb; }

@@ -123,9 +123,17 @@ TEST(Images, ReadsAreListed) {
   const uint32_t channels[] = {0b0001, 0b0001, 0b1000, 0b0100};
   for (uint32_t c = 0; c < 4; ++c) EXPECT_EQ(channels[c], record.channelResourceUsage[c][0]) << c;
 
+  record = output("sampleinfo_resource(7)_uint r1\nbufinfo_resource(4) r2\nmov r1.y, r2.x");    // questions, too
+  EXPECT_EQ(0b10010000u, record.texResourceUsage[0]);
+
   record = output("sample_ext_resourcetype(2d) r1, r0, l0.x, l0.y");
   EXPECT_EQ(~0u, record.texResourceUsage[7]);
   EXPECT_EQ(0xFFFFu, record.texSamplerUsage);
+
+  // The group's size is the driver's to tell: in the buffer that the client has named for it.
+  record = GpuKernel(4, "il_cs_2_0\ndcl_max_thread_per_group 64\ndcl_raw_uav_id(0)\nmov r0, vAbsTid\n"
+                        "uav_raw_store_id(0) mem.x, r0.x, r0.x\nend\n", "-O2").output();
+  EXPECT_EQ(1u << 18, record.constBufUsage[0]);
 }
 
 TEST(Images, BecomeMachineCode) {
