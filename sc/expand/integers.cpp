@@ -110,6 +110,43 @@ void ExpandWideMultiplyAdd(Expander& e, SCInst* inst) {
   e.Replace(inst);
 }
 
+// Where the lower half of the same product is wanted nearby, one instruction has both.
+void JoinProductHalves(Expander& e, SCInst* inst) {
+  const uint32_t both = inst->opcode == V_MUL_HI_I32 ? V_MAD_I64_I32 : V_MAD_U64_U32;
+  if (!e.target->HasHardwareOpcode(both, false)) return;
+  auto isPlain = [](SCInst* product) {
+    const SCInstVectorAlu* alu = product->AsVectorAlu();
+    return !alu->clamp && !alu->resultExtend && product->dstWidth == 4 && product->GetNumDsts() == 1 &&
+           product->src(0).size == 4 && product->src(1).size == 4 && !(product->flags & (SCFlagCrossLane | SCFlagMasked));
+  };
+  auto same = [](const SCSource& a, const SCSource& b) {
+    if (a.opnd->IsImm()) return b.opnd->IsImm() && a.opnd->immLow == b.opnd->immLow;
+    return a.opnd == b.opnd && a.subloc == b.subloc;
+  };
+  auto isLower = [&](SCInst* other) {
+    if (!other || (other->opcode != V_MUL_LO_U32 && other->opcode != V_MUL_LO_I32) || !isPlain(other)) return false;
+    const bool turned = !same(inst->src(0), other->src(0));
+    return same(inst->src(0), other->src(turned)) && same(inst->src(1), other->src(!turned));
+  };
+  if (!isPlain(inst)) return;
+  constexpr uint32_t kNearby = 24;
+  SCInst *before = inst, *after = inst, *low = nullptr;
+  for (uint32_t n = 0; n < kNearby && !low; ++n) {
+    before = before ? before->GetPrevInst() : nullptr, after = after ? after->GetNextInst() : nullptr;
+    low = isLower(before) ? before : isLower(after) ? after : nullptr;
+  }
+  if (!low) return;
+  SCInst* product = Build(e.compiler, both, VectorTemp(2), MaskTemp(), SrcOf(inst, 0), SrcOf(inst, 1), uint64_t(0));
+  product->origin = inst->origin;
+  inst->block->InsertBefore(low == before ? low : inst, product);
+  SCInst* lower = Build(e.compiler, V_MOV_B32, To(low), Part(product, 0, 4));
+  lower->origin = low->origin;
+  low->block->InsertBefore(low, lower);
+  low->Remove();
+  e.list.Append(V_MOV_B32, To(inst), Part(product, 4, 4));
+  e.Replace(inst);
+}
+
 void ExpandSum64(Expander& e, SCInst* inst) {
   const bool adds = inst->opcode == V_ADD_CO_U64;
   SCInst* low = e.list.Append(adds ? V_ADD_CO_U32 : V_SUB_CO_U32, VectorTemp(), MaskTemp(), Half(inst, 0, 0),

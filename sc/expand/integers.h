@@ -10,6 +10,7 @@ void ExpandNarrowProduct(Expander& e, SCInst* inst);   // V_MUL_I32_I16, V_MAD_I
 void ExpandSum64(Expander& e, SCInst* inst);           // V_ADD_CO_U64 and V_SUB_CO_U64
 void ExpandTwoInOne(Expander& e, SCInst* inst);
 void ExpandWideMultiplyAdd(Expander& e, SCInst* inst); // V_MAD_I64_I32 and V_MAD_U64_U32
+void JoinProductHalves(Expander& e, SCInst* inst);     // V_MUL_HI_I32 and V_MUL_HI_U32
 void ExpandProduct64(Expander& e, SCInst* inst);       // V_MUL_LO_U64 and S_MUL_U64
 void ExpandCarry(Expander& e, SCInst* inst);           // V_CARRY_U32 and V_BORROW_U32: 0 or 1
 void ExpandWideClamp(Expander& e, SCInst* inst);       // V_MUL_I32_I24 and its kin with a clamp

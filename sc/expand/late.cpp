@@ -67,6 +67,8 @@ constexpr ExpansionRow kRows[] = {
     {op::V_MAD_I64_I32, ExpandWideMultiplyAdd},
     {op::V_MAD_U32_U16, ExpandNarrowProduct},
     {op::V_MAD_U64_U32, ExpandWideMultiplyAdd},
+    {op::V_MUL_HI_I32, JoinProductHalves},
+    {op::V_MUL_HI_U32, JoinProductHalves},
     {op::V_MOD_I16, op::V_MOD_U64, ExpandDivision},
     {op::V_MULLIT_F32, ExpandBoundedFunction},
     {op::V_MUL_I32_I16, ExpandNarrowProduct},

@@ -1,5 +1,5 @@
-// Quotient and remainder share a reciprocal; half of a product of 32 bits is one instruction; bytes are multiplied in the time of a
-// sum.
+// Quotient and remainder share a reciprocal; the whole product of two numbers is one instruction; bytes are multiplied
+// in the time of a sum.
 // RUN: %run -t gpus -k both -g 4 -l 4 %s u32[4]:0 u32[]:100,4294967295,7,0 u32:7 | FileCheck --check-prefix=BOTH %s
 // RUN: for c in deverel hestel; do %run -t $c -v -k both -g 4 -l 4 %s u32[4]:0 u32[]:100,4294967295,7,0 u32:7; done \
 // RUN:   | FileCheck --check-prefix=ONE %s
@@ -12,10 +12,10 @@ kernel void both(global uint* out, global const uint* a, uint d) {
 }
 
 // RUN: %run -t gpus -k wide -g 2 -l 2 %s u32[4]:0 u32[]:4294967295,3 u32[]:4294967295,5 | FileCheck --check-prefix=WIDE %s
-// RUN: %run -t hestel -v -k wide -g 2 -l 2 %s u32[4]:0 u32[]:4294967295,3 u32[]:4294967295,5 | FileCheck --check-prefix=TWO %s
+// RUN: %run -t hestel -v -k wide -g 2 -l 2 %s u32[4]:0 u32[]:4294967295,3 u32[]:4294967295,5 | FileCheck --check-prefix=WHOLE %s
 // WIDE: u32[]:1,4294967294,15,0
-// TWO-COUNT-2: v_mul_{{lo|hi}}
-// TWO-NOT:     v_mul_
+// WHOLE:     v_mad_u64_u32
+// WHOLE-NOT: v_m{{ul|ad}}_
 kernel void wide(global ulong* out, global const uint* a, global const uint* b) {
   int i = get_global_id(0);
   out[i] = (ulong)a[i] * b[i];
