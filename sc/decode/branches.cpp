@@ -52,8 +52,8 @@ class BranchStructurer {
  public:
   BranchStructurer(Compiler* compiler, const ILWords& program, ILText& out, Shared& shared)
       : compiler_(compiler), program_(program), out_(out), shared_(shared), text_(compiler->passArena()),
-        nodes_(compiler->passArena()), open_(compiler->passArena()), labels_(compiler->passArena(), 16), order_(compiler->passArena()),
-        items_(compiler->passArena()), frames_(compiler->passArena()) {}
+        nodes_(compiler->passArena()), open_(compiler->passArena()), labels_(compiler->passArena(), 16),
+        order_(compiler->passArena()), items_(compiler->passArena()), frames_(compiler->passArena()) {}
 
   void Run(const uint32_t* begin, const uint32_t* end);        // the words between a function's head and its end
 

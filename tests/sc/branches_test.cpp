@@ -133,7 +133,8 @@ TEST(Branches, KeepThePlacesOfInstructions) {
     const int32_t reg = place.input.reg;
     if (reg > 6) continue;                                     // not the client's
     ASSERT_LT(place.input.location / 4 + 3u, il.words.size());
-    EXPECT_EQ(reg, int32_t(il.words[place.input.location / 4 + 3] & 0xFFFF));    // what it writes, behind two words of head
+    // What the instruction there writes; two words stand in front of all.
+    EXPECT_EQ(reg, int32_t(il.words[place.input.location / 4 + 3] & 0xFFFF));
     found.insert(reg);
   }
   EXPECT_TRUE(found.count(5) && found.count(6));
