@@ -99,13 +99,15 @@ class LaneMaskCleaner {
     inst->Remove();
   }
 
+  // Whether the mask, or EXEC without a word, may be another one behind it.
   bool Changes(const SCInst* inst, const SCOperand* mask) const {
     auto is = [&](const SCOperand* other) {
       return other && other->kind == mask->kind && (mask->kind == kind::Vcc || Overlap(other, mask));
     };
     for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
       if (is(inst->GetDst(i))) return true;
-    return inst->opcode == op::CALL || ((inst->opcode == op::BREAK || inst->opcode == op::CONTINUE) && is(inst->GetSrc(1)));
+    if (inst->opcode == op::CALL || inst->IsKill()) return true;
+    return (inst->opcode == op::BREAK || inst->opcode == op::CONTINUE) && is(inst->GetSrc(1));
   }
 
   // EXEC := s; …; EXEC := s, and neither has changed in between
