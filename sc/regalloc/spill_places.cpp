@@ -31,11 +31,14 @@ class Hoist {
   }
   bool Run(SCInst* inst) {
     constexpr uint32_t kMost = 50;
-    if (!inst || inst->block != entry_ || inst->IsPhi() || !last_ || moved_.size() == kMost) return false;
+    if (!inst || inst->IsPhi() || !last_ || moved_.size() == kMost) return false;
+    // Scalars may come from behind the branch that waves without lanes take.
+    if (inst->block != entry_ && !(inst->GetDst() && inst->GetDst()->IsScalarRegister())) return false;
     if (inst->IsPhiOrMarker() || moved_.IndexOf(inst) >= 0) return true;
     for (const SCSource& source : inst->srcs())
       if (!source.opnd->IsConstant() && !Run(source.opnd->GetDefInst())) return false;
-    inst->MoveAfter(last_);
+    inst->Unlink();
+    entry_->InsertAfter(last_, inst);
     last_ = inst;
     moved_.PushBack(inst);
     return true;
