@@ -55,6 +55,7 @@ il_variable* condition_declaration() {
     error_here_and_flush_tokens(msg_exp_assign);
     return nullptr;
   }
+  const source_position initializer_start = lex.curr_token_position;
   if (state.has_auto_type || constructed_class(variable->type)) {
     initialize_variable(variable, name.position, state.deduced_type);
   } else {
@@ -65,6 +66,7 @@ il_variable* condition_declaration() {
     }
     initializer(state, name.position, false);
   }
+  record_value_range(variable, {initializer_start, lex.last_token_end_position});
   return variable->init_kind == initk_dynamic ? variable : nullptr;
 }
 

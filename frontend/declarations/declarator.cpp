@@ -296,7 +296,7 @@ class declarator_scanner {
       if (!name_->is_qualified) name_->symbol = nullptr; // whatever the name means elsewhere
     }
     name_position_ = lex.curr_token_position;
-    state_.positions.declarator = {lex.curr_token_position, lex.curr_token_end_position};
+    state_.positions.declarator = state_.positions.identifier = {lex.curr_token_position, lex.curr_token_end_position};
     if (lex.curr_token_locator.is_qualified) open_scopes_of(lex.curr_token_locator);
     get_token();
     if (attributes_follow())

@@ -513,7 +513,7 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
     warn_of_definition_at_end_of_file(state.positions.specifiers.end);
   }
   if (!found || tag.has_body)
-    record_decl_positions(type, {{start, state.positions.specifiers.end}, {tag.name.position, tag.name.position}, {}});
+    record_decl_positions(type, {{start, state.positions.specifiers.end}, {}, {}, {}});
   if (trace.debug_level >= 3 && type->symbol)
     fprintf(diag.debug_output_file, "tag_sym: %s\n", type->symbol->header->name);
   return had_error ? error_type() : type;
@@ -601,8 +601,10 @@ class enum_scanner {
       name = error_locator();
     }
     if (attributes_follow()) scan_attributes(apl_declarator_id);
-    if (match_token(tok_assign)) scan_value();
-    else next_value(name.position);
+    const bool has_value = match_token(tok_assign);
+    const source_position value_start = lex.curr_token_position;
+    has_value ? scan_value() : next_value(name.position);
+    const source_position value_end = lex.last_token_end_position;
 
     const scope_stack_entry& scope = scopes.stack[depth_];
     const bool is_member = is_cplusplus() && (scope.kind == sck_class || scope.kind == sck_class_reactivation);
@@ -628,6 +630,7 @@ class enum_scanner {
     }
     constant->parent_scope = type_->is_scoped_enum ? type_->enum_scope : type_->parent_scope;
     record_symbol_declaration(su_definition, s, name.position);
+    if (has_value) record_value_range(constant, {value_start, value_end});
     (last_ ? last_->next : type_->enumerators) = constant;
     last_ = constant;
   }
@@ -820,7 +823,7 @@ il_type* enum_specifier(uint32_t options, decl_parse_state& state, bool may_stan
   } else {
     apply_tag_attributes(type, state.tag_head_attributes, false);
   }
-  record_decl_positions(type, {{start, state.positions.specifiers.end}, {tag.name.position, tag.name.position}, {}});
+  record_decl_positions(type, {{start, state.positions.specifiers.end}, {}, {}, {}});
   return type;
 }
 

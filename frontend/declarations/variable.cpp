@@ -310,6 +310,7 @@ void declare_variable(decl_parse_state& state, locator& name) {
     report_abstract_class(msg_abstract_class_object_not_allowed, state.declared_type, name.position);
     s->variable->type = state.declared_type = error_type();
   }
+  const source_position initializer_start = lex.curr_token_position;
   const int32_t depth = scopes.scope_depth;
   if (name.is_qualified && !name.is_error) push_scopes_around(s->variable, outside_class); // int N::x = y; means N's y first
   if ((has_auto && has_initializer) || (is_definition && !name.is_error && constructed_class(state.declared_type))) {
@@ -333,6 +334,7 @@ void declare_variable(decl_parse_state& state, locator& name) {
   } else {
     note_variable_set(s);
   }
+  if (has_initializer) record_value_range(s->variable, {initializer_start, lex.last_token_end_position});
   pop_reopened_scopes(depth);
   if (is_definition || (is_cplusplus() && is_void_type(state.declared_type)))
     check_completeness(state, name, is_tentative);

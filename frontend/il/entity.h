@@ -242,7 +242,11 @@ struct il_exception_spec_type {
   source_position position;
 };
 
-struct il_decl_position_supplement { source_range declaration, declarator, specifiers; };
+struct il_decl_position_supplement {
+  source_range specifiers, declarator;
+  source_range identifier;             // none: it's just the name, where decl_position is
+  source_range value;                  // a variable's initializer or an enumerator's value, as written
+};
 
 struct il_attribute {
   il_attribute* next;

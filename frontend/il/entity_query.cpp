@@ -157,6 +157,10 @@ void record_decl_positions(source_corresp* entity, const il_decl_position_supple
   db_decl_positions(s);
 }
 
+void record_value_range(source_corresp* entity, const source_range& range) {
+  if (entity->decl_position_supplement) entity->decl_position_supplement->value = range;
+}
+
 void warn_if_deprecated(const source_corresp* entity, const source_position& position) {
   if (!entity->is_deprecated) return;
   for (const scope_stack_entry& scope : scopes.stack) {  // deprecated code may use deprecated things

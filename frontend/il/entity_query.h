@@ -30,6 +30,7 @@ void mark_routine_defined(il_routine* routine);
 il_field* skip_unnamed_fields(il_field* field);
 
 void record_decl_positions(source_corresp* entity, const il_decl_position_supplement& ranges);
+void record_value_range(source_corresp* entity, const source_range& range);
 void warn_if_deprecated(const source_corresp* entity, const source_position& position); // of its use
 
 // Where a class's tables of virtual functions are defined: with its first virtual function that is neither inline nor

@@ -203,6 +203,7 @@ token_kind partner_of(token_kind open) {
 token_kind get_token() {
   // Pragmas in front of the current token are due, as no declaration or statement took them.
   if (lex.curr_token_pragmas && !lex.pp_token_mode && !scan.newline_is_token) process_curr_token_pragmas();
+  lex.last_token_end_position = lex.curr_token_end_position;
   bool from_cache = lex.token_sources_pending && get_token_from_caches();
   if (!from_cache) read_token_from_source();
   if (trace.debug_tracing || trace.debug_level) trace_token(from_cache);

@@ -62,6 +62,7 @@ struct current_token {
   token_kind curr_token = tok_error;
   source_position curr_token_position{};
   source_position curr_token_end_position{};             // of the last character
+  source_position last_token_end_position{};             // of the token before it
   const char* curr_token_start = nullptr;                // first character of its text; null: it has none of its own
   const char* curr_token_end = nullptr;                  // last character
   uint32_t curr_token_length = 0;                        // set when curr_token_start is

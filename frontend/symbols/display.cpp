@@ -209,12 +209,13 @@ void db_decl_positions(const symbol* s) {
       fprintf(out, "    %-19s%4u/%-3u -- %4u/%-3u\n", what, range.start.seq, range.start.column, range.end.seq,
               range.end.column);
   };
-  const bool is_tag = is_tag_kind(s->kind);
-  show("specifiers range:", is_tag ? ranges->declaration : ranges->specifiers);
-  if (!is_tag && s->kind != sk_constant) show("declarator range:", ranges->declarator);
+  show("specifiers range:", ranges->specifiers);
+  if (!is_tag_kind(s->kind) && s->kind != sk_constant) show("declarator range:", ranges->declarator);
   source_position name_end = entity->decl_position;
   name_end.column = uint16_t(name_end.column + strlen(s->header->name) - 1);
-  if (s->header != symbols.unnamed_tag_header) show("identifier range:", {entity->decl_position, name_end});
+  if (ranges->identifier.start) show("identifier range:", ranges->identifier);
+  else if (s->header != symbols.unnamed_tag_header) show("identifier range:", {entity->decl_position, name_end});
+  show(s->kind == sk_constant ? "enum value range:" : "initializer range:", ranges->value);
   const bool has_bases = is_cplusplus() && s->kind == sk_class_or_struct;
   for (const il_base_class* b = has_bases ? s->type->class_supplement->base_classes : nullptr; b; b = b->next) {
     if (!b->is_direct) continue;

@@ -29,9 +29,24 @@ int f(int x) {
 // RUN:   FileCheck --check-prefix=PLACES %s
 #ifdef PLACES
 struct B {}; struct D : public B {}; enum E { e = 1 + 2 };
-// PLACES:      D <class or struct>, decl_position: [[#L:@LINE-1]]/21
+struct S { static const int a = 3; static int b; }; int S::b = 4;
+int v = 5, w(6), x; int g() { if (int y = 7) return y; }
+// PLACES:      a <static data member>, decl_position: [[#@LINE-2]]/29
+// PLACES:      initializer range: [[#@LINE-3]]/31  -- [[#@LINE-3]]/33
+// PLACES:      identifier range: [[#@LINE-4]]/57  -- [[#@LINE-4]]/60
+// PLACES-NEXT: initializer range: [[#@LINE-5]]/62  -- [[#@LINE-5]]/64
+// PLACES:      initializer range: [[#@LINE-5]]/41  -- [[#@LINE-5]]/43
+// PLACES:      D <class or struct>, decl_position: [[#L:@LINE-8]]/21
 // PLACES-NEXT: specifiers range: [[#L]]/14  -- [[#L]]/35
 // PLACES-NEXT: identifier range: [[#L]]/21  -- [[#L]]/21
 // PLACES-NEXT: "B", decl_position: [[#L]]/25
 // PLACES-NEXT: specifier range: [[#L]]/25  -- [[#L]]/32
+// PLACES:      enum value range: [[#L]]/51  -- [[#L]]/55
+// PLACES:      initializer range: [[#L+2]]/7   -- [[#L+2]]/9
+// PLACES:      initializer range: [[#L+2]]/13  -- [[#L+2]]/15
+// PLACES-NEXT: x <variable>
+// PLACES-NEXT: specifiers range
+// PLACES-NEXT: declarator range
+// PLACES-NEXT: identifier range
+// PLACES-NEXT: g <routine>
 #endif

@@ -16,7 +16,7 @@ DISPLAY = "the source as written, for the IL's display"
 KEPT = {
     "bound_is_expr": VLA, "is_vla": VLA, "vla_decl_is_variable": VLA, "vla_dimension": VLA, "vla_used": VLA,
     "is_never_primary": FLAGS, "is_pseudo_file": FLAGS, "is_system_header": FLAGS,
-    "declaration": DISPLAY, "is_static_param": DISPLAY, "is_unreachable": DISPLAY,
+    "identifier": DISPLAY, "is_static_param": DISPLAY, "is_unreachable": DISPLAY,
     "constant_or_expr": "copies `constant` and `expr`, which share its place",
 }
 
