@@ -59,6 +59,14 @@ Usage UsageOfType(uint32_t type) {
 uint32_t IndexOfType(uint32_t type, int32_t number) {
   return type == reg::vPriColor ? 2 * number : type == reg::vSecColor ? 2 * number + 1 : number;
 }
+// What IL declares a value to be. Several of its names mean nothing to the hardware, nor to the stage behind: such a
+// value is an ordinary one.
+Usage UsageOf(const ILInstruction& inst, bool isHandedOn) {
+  constexpr uint32_t kNames = 0xF << 13 | 1 << 19 | 0xF << 21,        // lod … normal; undefined; factors of patches
+      kNumbers = 1 << uint32_t(Usage::VertexId) | 1 << uint32_t(Usage::InstanceId);
+  const uint32_t usage = inst.token >> 16 & 31;
+  return (kNames | (isHandedOn ? kNumbers : 0)) >> usage & 1 ? Usage::Generic : Usage(usage);
+}
 // One register has several names.
 uint32_t TypeOfInput(uint32_t type) { return type == reg::vDim || type == reg::vPixIn ? uint32_t(reg::v) : type; }
 
@@ -157,7 +165,7 @@ bool ExpansionInfo::ExpandStageDeclaration() {
       const uint32_t mode = inst.opcode == IL_dcl_input ? inst.token >> 21 & 7 : 0;
       StageInput input = InputOf(inst.dst[0].type, inst.dst[0].number);
       input.stream = std::max(cfg->geometry.stream, 0), input.channels = inst.dst[0].writtenBits();
-      input.usage = Usage(inst.token >> 16 & 31);
+      input.usage = UsageOf(inst, compiler->stage() == SCStagePS);
       const bool isNumber = input.usage == Usage::PrimitiveId || input.usage == Usage::TargetIndex ||
                             input.usage == Usage::ViewportIndex;
       input.isFlat = mode == 1 || isNumber;
@@ -182,7 +190,7 @@ bool ExpansionInfo::ExpandStageDeclaration() {
     case IL_dcl_output: {
       const ILOperand& operand = inst.dst[0];
       if (!IsStageOutput(operand)) return CheckRegisterType(operand.type), true;
-      StageOutput& output = DeclaredOutput(operand, Usage(inst.token >> 16 & 31), operand.writtenBits());
+      StageOutput& output = DeclaredOutput(operand, UsageOf(inst, true), operand.writtenBits());
       output.isHalf = inst.token >> 21 & 1;
       if (output.isHalf && compiler->stage() != SCStagePS) NeedHalves();
       output.numericKind = inst.token >> 22 & 3;
@@ -193,7 +201,7 @@ bool ExpansionInfo::ExpandStageDeclaration() {
       if (compiler->stage() == SCStagePS || !IsStageOutput(operand)) compiler->FatalError(SCFatalProgram);
       uint8_t declared = 0;
       for (uint32_t c = 0; c < 4; ++c) declared |= (!inst.words.extended || inst.extended() >> 2 * c & 3) << c;
-      DeclaredOutput(operand, Usage(inst.token >> 16 & 31), declared).index = inst.token >> 21 & 255;
+      DeclaredOutput(operand, UsageOf(inst, true), declared).index = inst.token >> 21 & 255;
       return true;
     }
     case IL_dclpi: case IL_dclpp: case IL_dclpin: case IL_dclv: return DeclareOldInput(), true;
@@ -233,7 +241,7 @@ void ExpansionInfo::DeclareOldInput() {
   uint32_t codes = token >> 16 & 255;
   if (isNamed) {
     codes = inst.words.extended ? inst.extended() & 255 : 255;
-    input.usage = Usage(token >> 16 & 31), input.index = token >> 21 & 255;
+    input.usage = UsageOf(inst, true), input.index = token >> 21 & 255;
     input.isFlat = inst.extended() >> 9 & 1, input.isLinear = inst.extended() >> 10 & 1;
   }
   const bool isCentroid = isNamed ? inst.extended() >> 8 & 1 : !(token >> 24 & 1);

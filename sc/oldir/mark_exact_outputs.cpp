@@ -12,8 +12,10 @@ class ExactOutputs {
 
   void Run() {
     for (Block* block : cfg_->blocks)
-      for (IRInst* inst : block->insts)
+      for (IRInst* inst : block->insts) {
+        if (inst->flags & IrFlagEssential) Reach(inst);      // the program says so
         if (IsExact(inst)) Follow(inst);
+      }
     while (!queue_.empty()) Follow(queue_.PopBack());
   }
 

@@ -75,6 +75,7 @@ class Simplifier {
         values_(arena_, cfg->compiler->nextInstId), joins_(arena_), facts_(arena_, 16), hasFacts_(arena_),
         factLog_(arena_), decided_(arena_), always_(arena_), floats_(arena_),
         flushes_(!cfg->compiler->IsSwitchOn(Switch::KeepF32Denorms)),
+        isRelaxed_(cfg->compiler->IsSwitchOn(Switch::NonIeee)),
         splits_(cfg->compiler->IsSwitchOn(Switch::Presplit) || cfg->compiler->IsSwitchOn(Switch::ScalarInstructions)) {}
 
   bool Run() {                                   // whether branches were cut
@@ -278,6 +279,7 @@ class Simplifier {
         continue;
       }
       if (isPrevious || read & ~written || !definition->opInfo->isMove() || definition->HasResultModifier()) return;
+      if (definition->flags & IrFlagEssential) return;             // MarkExactOutputs looks for it
       const IRInstOperand& moved = *definition->GetOperand(1);
       if (moved.flags && !TakesFloats(inst)) return;
       if (!moved.parm()->IsValueInst() && !moved.parm()->IsLiteralDefinition()) return;
@@ -727,17 +729,23 @@ class Simplifier {
 
   // Arithmetic changes these, a move doesn't.
   FloatKinds Flushable() const { return flushes_ ? floatkind::Denormals : 0; }
+  // What the rules of arithmetic must heed. A client may waive exact results.
+  FloatKinds ExactKindsOf(const IRInst* inst, uint32_t i) {
+    using namespace floatkind;
+    return KindsOf(inst, i) & ~(isRelaxed_ ? NaN | Infinities | NegativeZero | Denormals : 0);
+  }
 
   bool SimplifySum(IRInst* inst) {
     using namespace floatkind;
     if (inst->HasResultModifier()) return false;
     uint32_t value;
     for (uint32_t i = 1; i <= 2; ++i)                // x + -0 is x; x + 0 isn't, for -0
-      if (IsUniform(inst, i, &value) && !(value << 1) && !(KindsOf(inst, 3 - i) & (Flushable() | (value ? 0 : NegativeZero))))
+      if (IsUniform(inst, i, &value) && !(value << 1) &&
+          !(ExactKindsOf(inst, 3 - i) & (Flushable() | (value ? 0 : NegativeZero))))
         return BecomeMove(inst, 3 - i), true;
     IRInstOperand opposite = *inst->GetOperand(2);
     opposite.flags ^= IRInstOperand::Negate;
-    if (!SameOperand(*inst->GetOperand(1), opposite) || KindsOf(inst, 1) & (NaN | Infinities)) return false;
+    if (!SameOperand(*inst->GetOperand(1), opposite) || ExactKindsOf(inst, 1) & (NaN | Infinities)) return false;
     return BecomeLiteral(inst, {0, 0, 0, 0}), true;
   }
 
@@ -751,7 +759,7 @@ class Simplifier {
       if (!IsUniform(inst, i, &value)) continue;
       const uint32_t size = value & 0x7FFFFFFF, other = 3 - i;
       const bool negative = value >> 31;
-      const FloatKinds kinds = KindsOf(inst, other);
+      const FloatKinds kinds = ExactKindsOf(inst, other);
       if (!size) {
         const bool positive = !(kinds & Negative);
         if (!legacy && (kinds & (NaN | Infinities) || (!positive && kinds & Positive))) return false;
@@ -759,7 +767,7 @@ class Simplifier {
         return BecomeLiteral(inst, {zero, zero, zero, zero}), true;
       }
       if (size == 0x3F800000) {
-        const FloatKinds changed = negative ? NaN | (legacy ? Zero : 0) : legacy ? NegativeZero : 0;
+        const FloatKinds changed = negative ? NaN | (legacy && !isRelaxed_ ? Zero : 0) : legacy ? NegativeZero : 0;
         if (kinds & (changed | Flushable())) return false;
         if (negative) inst->operand(other).flags ^= IRInstOperand::Negate;
         return BecomeMove(inst, other), true;
@@ -793,11 +801,11 @@ class Simplifier {
     using namespace floatkind;
     const bool fused = inst->opcode() == IrFMA, legacy = inst->opcode() == IrMulAddFloat;
     if (inst->HasResultModifier() || (!fused && !flushes_)) return false;
-    const FloatKinds added = KindsOf(inst, 3);
+    const FloatKinds added = ExactKindsOf(inst, 3);
     uint32_t value;
     for (uint32_t i = 1; i <= 2; ++i) {
       if (!IsUniform(inst, i, &value)) continue;
-      const FloatKinds kinds = KindsOf(inst, 3 - i);
+      const FloatKinds kinds = ExactKindsOf(inst, 3 - i);
       if (!(value << 1) && (legacy || !(kinds & (NaN | Infinities))) && !(added & (NegativeZero | Flushable())))
         return BecomeMove(inst, 3), true;
       const FloatKinds lost = legacy ? NegativeZero | (Flushable() & Negative) : 0;   // -0 · 1 is 0 then, but 0 + -0 is 0
@@ -816,7 +824,8 @@ class Simplifier {
       return SetLiteral(inst, 2, product), true;
     }
     // x · y + -0 is x · y, with 0 only where that is no negative zero.
-    if (!IsUniform(inst, 3, &value) || value << 1 || (!value && (KindsOf(inst, 1) | KindsOf(inst, 2)) & Negative)) return false;
+    if (!IsUniform(inst, 3, &value) || value << 1) return false;
+    if (!value && !isRelaxed_ && (KindsOf(inst, 1) | KindsOf(inst, 2)) & Negative) return false;
     const IRInstOperand sources[2] = {*inst->GetOperand(1), *inst->GetOperand(2)};
     return Become(inst, legacy ? IrMulFloat : IrMulIEEE, sources, 2), true;
   }
@@ -980,7 +989,8 @@ class Simplifier {
   //
   //     ((x + 3) << 2) + 16     ──▶    (x << 2) + 28
   //
-  // Of (x << 4) >> 2 it doesn't count that the upper bits are lost: such an address is outside every buffer.
+  // Of (x << 4) >> 2 it doesn't count that the upper bits are lost: such an address is outside every buffer. Who writes
+  // (x << 2) >> 2 wants them to be lost.
   void SimplifyAddress(IRInst* access, uint32_t i) {
     const IRInstOperand& source = *access->GetOperand(i);
     const int32_t component = GetSingleSwizzleComponent(source.swizzle);
@@ -1007,7 +1017,7 @@ class Simplifier {
         uint32_t left;
         if (value > 2 || shift->opcode() != IrLshlInt || !shift->WritesChannel(inner) || shift->HasResultModifier() ||
             shift->GetOperand(1)->flags || ChannelOf(shift->GetOperand(1)->swizzle, inner) > 3 ||
-            !shift->GetSrcLiteral(2, inner, &left) || left > 31 || left < value)
+            !shift->GetSrcLiteral(2, inner, &left) || left > 31 || left <= value)
           break;
         changes = true;
         factor <<= left - value;
@@ -1076,6 +1086,7 @@ class Simplifier {
   uint32_t conclusions_ = 0;
   Vector<FloatKinds> floats_;                    // by instruction and channel; 0: nothing is known
   const bool flushes_;                           // the program wants no denormals
+  const bool isRelaxed_;                         // a client wants no exact results
   const bool splits_;                            // single constant channels become literals
 };
 

@@ -349,7 +349,7 @@ void IRTranslator::ImageUav(IRInst* inst, uint32_t opcode, uint32_t atomicKind) 
   made->SetSrc(made->GetResourceSrcIndex(), UavDescriptor(inst, 8)->GetDst());
   AddState(made, inst, load ? 1 : inst->srcCount);
   Place(made);
-  MarkUavUse(inst, !load);
+  MarkUavUse(inst, true);            // clients get a list of buffers that are only read, not of images
 }
 
 // ---- Buffers that are only read

@@ -174,13 +174,13 @@ SCInst* IRTranslator::UavDescriptor(const IRInst* inst, uint32_t dwords) {
 }
 
 void IRTranslator::MarkUavUse(const IRInst* inst, bool written) {
-  if (inst->memFlags() & IrUavIndexed) MarkAllUavs(written);
+  if (inst->memFlags() & IrUavIndexed) MarkAllUavs(written, inst->uav());
   else compiler->shaderInfo->MarkUavUse(inst->uav(), written);
 }
 
-// One that a register chooses may be any that is declared.
-void IRTranslator::MarkAllUavs(bool written) {
-  for (uint32_t id = 0; id < ir->uavs.size(); ++id)
+// One that a register chooses may be any that is declared, from the instruction's own number on.
+void IRTranslator::MarkAllUavs(bool written, uint32_t first) {
+  for (uint32_t id = first; id < ir->uavs.size(); ++id)
     if (ir->uavs[id].kind) compiler->shaderInfo->MarkUavUse(id, written);
 }
 

@@ -25,8 +25,7 @@ bool IsHestel(const Compiler* compiler) { return compiler->family == chip::Heste
 //     32 to 63    what a vertex has only one of, by its usage
 //     64 to 255   others, by their index and usage
 uint32_t IRTranslator::ParameterSlot(Usage usage, uint32_t index) {
-  constexpr Usage kOthers[] = {Usage::ClipDistance, Usage::CullDistance, Usage::Color,
-                               Usage::BackColor,    Usage::Fog,          Usage::Normal};
+  constexpr Usage kOthers[] = {Usage::ClipDistance, Usage::CullDistance, Usage::Color, Usage::BackColor, Usage::Fog};
   if (usage == Usage::Generic) return index;
   const Usage* other = std::find(std::begin(kOthers), std::end(kOthers), usage);
   if (other == std::end(kOthers)) return 32 + uint32_t(usage);

@@ -148,7 +148,10 @@ void IRTranslator::Run() {
       if (!inst->IsValid()) continue;
       const Handler handler = HandlerOf(inst);
       if (!handler) compiler->Unsupported(inst->opInfo->name());
+      const SCInst* before = block->GetLastInst();
       (this->*handler)(inst);
+      for (SCInst* made = block->GetLastInst(); made && made != before; made = block->insts.Prev(made))
+        if (made->origin.il < 0) made->origin = {inst->column, inst->line};
       if (hasVariables) NoteWrite(inst);
     }
     if (hasVariables) KeepWrites();

@@ -249,7 +249,7 @@ class IRTranslator {
   void ReadConstants(IRInst* inst, SCInst* words, SCInst* place);
   SCInst* UavDescriptor(const IRInst* inst, uint32_t dwords);
   void MarkUavUse(const IRInst* inst, bool written);
-  void MarkAllUavs(bool written);
+  void MarkAllUavs(bool written, uint32_t first = 0);
   static bool HasFormat(const IRInst* inst) { return inst->dataFormat() || inst->numberFormat(); }  // of a buffer
   void SetFormat(SCInst* made, const IRInst* inst, uint32_t channels);
   uint32_t RawLoad(bool hasFormat) const;

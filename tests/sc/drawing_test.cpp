@@ -76,6 +76,10 @@ TEST(Drawing, SamePosition) {
     const uint32_t kMinusZero = 0x80000000;
     EXPECT_EQ(std::make_pair(0u, kMinusZero), run("mov o1, v0\n")) << family;
     EXPECT_EQ(std::make_pair(0u, kMinusZero), run("mul r0, v0, v0\nadd r0.z, v0, l0\nmov o1, r0\n")) << family;
+    // Other values only if the program asks for it.
+    const std::string sum = "mul_ieee r0, v0, v0.wwww\nadd r0, r0, l0\n";
+    EXPECT_EQ(std::make_pair(0u, kMinusZero), run((sum + "mov o1, r0\n").c_str())) << family;
+    EXPECT_EQ(std::make_pair(0u, 0u), run((sum + "invariant_mov o1, r0\n").c_str())) << family;
   }
 }
 

@@ -215,6 +215,7 @@ TEST(OldIrValues, CallsChangeUavs) {
 TEST(OldIrSimplify, Rules) {
   const struct {
     const char *il, *expected;
+    bool isRelaxed = false;
   } kCases[] = {
       // In the if, r0.x is 0 and the sum is 1.
       {"ieq r1.x, r0.x, l0.x\nif_logicalnz r1.x\niadd r2.x, r0.x, l0.y\nuav_raw_store_id(0) mem0.x, r0.x, r2.x\nendif",
@@ -268,12 +269,17 @@ TEST(OldIrSimplify, Rules) {
        "IrLDSWrite IrAddInt IrLDSWrite IrMovFloat IrUavStore"},
       {"lds_store_id(1) r0.x, r0.y\nlds_add_id(1) r0.x, r0.y\nlds_load_id(1) r2.x, r0.x\nuav_raw_store_id(0) mem0.x, r0.x, r2.x",
        "IrLDSWrite IrLDSAtomicU32 IrLDSRead IrUavStore"},
+      // Who wants no exact results has x · 0 + y = y, -1 · x = -x and x - x = 0 for any x.
+      {"mad r1.x, r0.x, l0.x, r0.y\nmul r1.x, r1.x, l2.w\nsub r2.x, r0.z, r0.z\nadd r1.x, r1.x, r2.x\n"
+       "uav_raw_store_id(0) mem0.x, r0.x, r1.x",
+       "IrMovFloat IrUavStore", true},
   };
   for (const auto& test : kCases) {
     OldIr ir(4);
     ir.SetLevel(2);
+    if (test.isRelaxed) ir.compiler.switches.SetSwitch(Switch::NonIeee);
     ir.Expand("il_cs_2_0\ndcl_cb cb0[1]\ndcl_raw_uav_id(0)\ndcl_indexed_temp_array x0[4]\ndcl_lds_id(1) 64\ndcl_literal l0, 0, 1, 2, 16\n"
-              "dcl_literal l1, 4, 0, 0, 0\ndcl_literal l2, 1.0, 2.0, 0, 0\nmov r0, cb0[0]\n" + std::string(test.il) + "\nendmain\nend\n");
+              "dcl_literal l1, 4, 0, 0, 0\ndcl_literal l2, 1.0, 2.0, 0, -1.0\nmov r0, cb0[0]\n" + std::string(test.il) + "\nendmain\nend\n");
     for (const PipelineStep& step : ir.Steps()) step.run(&ir.compiler);
     std::string left;
     for (const Block* block : ir.cfg->blocks)

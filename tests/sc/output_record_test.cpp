@@ -43,6 +43,30 @@ TEST(OutputRecord, ComputeShaders) {
 
 }  // namespace
 
+// Buffers that are only read are told apart. What a register chooses may be any, from the instruction's number on.
+TEST(OutputRecord, NamesUavs) {
+  const IlTranslation il(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_raw_uav_id(1)
+dcl_uav_id(2)_type(2d)_fmtx(float)
+dcl_raw_uav_id(4)
+dcl_raw_uav_id(5)
+uav_raw_load_id(1) r1.x, vTidInGrp0.x
+uav_load_id(2) r2, vTidInGrp0
+uav_raw_load_ext_id(4) r3.x, vTidInGrp0.x, r1.x
+iadd r1, r1.x, r2
+iadd r1, r1, r3.x
+uav_raw_store_id(0) mem0, vTidInGrp0.x, r1
+end
+)");
+  ASSERT_TRUE(il.good) << il.messages;
+  sctest::IlCompile compile;
+  ASSERT_EQ(0u, compile.Run(4, il.words, 2)) << compile.client.printed;
+  EXPECT_EQ(0x37u, compile.output.uavResourceUsage[0]);
+  EXPECT_EQ(0x32u, compile.output.uavReadOnlyUsage[0]);
+}
+
 // Who knows the word that ends a loop can tell it to the next compile, which then counts the rounds.
 TEST(OutputRecord, NamesConstantsThatEndLoops) {
   const IlTranslation il(R"(il_cs_2_0

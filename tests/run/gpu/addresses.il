@@ -7,8 +7,10 @@ dcl_num_thread_per_group 1
 dcl_cb cb1[2]
 dcl_typeless_uav_id(11)_stride(4)_length(4)_access(read_write)
 dcl_literal l0, 16, 14, 2, 4
-dcl_literal l1, 3, -1, 8, 0
-mov r5, cb1[0].x
+dcl_literal l1, 3, -1, 8, 0x80000000
+ior r5, cb1[0].x, l1.w
+ishl r5, r5, l0.z
+ushr r5, r5, l0.z
 uav_raw_load_id(11) r1.x___, r5.x
 ishl r2.x___, r1.x, l0.x
 ushr r2.x___, r2.x, l0.y

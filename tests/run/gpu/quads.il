@@ -5,6 +5,9 @@ il_cs_2_0
 ;           dsx, fine, dsy, fine · beside, below, across, lane 2 or 3
 ; CHECK: i32[]:1,1,4,4,1,4,9,4,1,1,4,8,0,9,4,9,1,5,4,4,9,0,1,4,1,5,4,8,4,1,0,9,
 ; CHECK-SAME: 9,9,20,20,25,36,49,36,9,9,20,24,16,49,36,49,9,13,20,20,49,16,25,36,9,13,20,24,36,25,16,49
+; All that an instruction takes belongs to its place in the program.
+; RUN: PRINT_AFTER=translate %run -t deverel -g 8 -l 8 %s i32[64]:0 2>&1 | FileCheck --check-prefix=PLACES %s
+; PLACES: DS_SWIZZLE_B32 {{.*}} il=
 dcl_num_thread_per_group 8
 dcl_cb cb1[4]
 dcl_raw_uav_id(0)
