@@ -71,12 +71,16 @@ void SCRegisterAllocator::Run() {
     scalar_.budget -= std::min(scalar_.budget / 4, EstimatePromotion(compiler_).sgprs);
   FindFunctions();
   if (functions_.size() > 1) ShareValues();
-  for (Class* c : {&scalar_, &vector_})
+  for (Class* c : {&scalar_, &vector_}) {
+    const uint32_t kept = c->vector && c->budget && NeedsLaneForCycles();
+    c->budget -= kept;
     for (Function* function : functions_) {
       Enter(function, *c);
       Allocate(*c);
       Leave(function, *c);
     }
+    c->budget += kept;
+  }
   PlaceKeptRegisters();
   DropScratchSetUp();
   LowerCopies();

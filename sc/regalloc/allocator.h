@@ -235,6 +235,7 @@ class SCRegisterAllocator {
   enum class Aim { Usual, FewRegisters, FewMoves };
   Aim AimOf(const Class& c) const;
   static uint32_t EndOfUsed(const Class& c);
+  uint32_t WantedRegisters(const Class& c) const;  // by the client, at most
   // So many registers may be used when a walk took `used`.
   uint32_t MostRegisters(const Class& c, uint32_t used) const;
   bool SpreadsLoads(const Class& c) const;
@@ -279,7 +280,8 @@ class SCRegisterAllocator {
   };
   void AddMoves(const SCOperand* to, uint32_t dword, const SCSource& source);
   void EmitMoves(SCBlock* block, SCInst* before);
-  int32_t TakeSpare(Class& c);
+  int32_t TakeSpare(Class& c, bool atAnyCost = false);
+  bool NeedsLaneForCycles() const;
   void BreakCycle(SCBlock* block, SCInst* before, Move& first);
   SCInst* Place(SCBlock* block, SCInst* before, SCInst* inst);
 

@@ -316,7 +316,10 @@ bool SCRegisterAllocator::Assign(Class& c) {
     c.budget = budget;
     return fits;
   };
-  if (!walk(budget, false)) return walk(budget, true);
+  // The client may want fewer, as long as nothing is spilled for that.
+  const uint32_t wanted = WantedRegisters(c);
+  const bool hasWanted = c.vector && wanted < budget && (walk(wanted, false) || walk(wanted, true));
+  if (!hasWanted && !walk(budget, false)) return walk(budget, true);
   if (SpreadsLoads(c)) return walk(budget, false, MostRegisters(c, EndOfUsed(c))) || walk(budget, false);
   if (AimOf(c) != Aim::FewRegisters || c.followsClauses) return true;
   // Values lie closer together when the walk has fewer registers to choose from.
@@ -347,15 +350,22 @@ uint32_t SCRegisterAllocator::EndOfUsed(const Class& c) {
   return end;
 }
 
+uint32_t SCRegisterAllocator::WantedRegisters(const Class& c) const {
+  const SCShaderDescription* description = compiler_->description();
+  const uint32_t wanted = c.vector ? description->scheduleVgprLimit : description->scheduleSgprLimit;
+  return wanted ? std::min(wanted, c.budget) : c.budget;
+}
+
 uint32_t SCRegisterAllocator::MostRegisters(const Class& c, uint32_t used) const {
-  if (AimOf(c) == Aim::FewRegisters) return std::min(SCTargetInfo::RoundUpRegs(used, c.vector), c.budget);
+  const uint32_t most = std::max(used, WantedRegisters(c));
+  if (AimOf(c) == Aim::FewRegisters) return std::min(SCTargetInfo::RoundUpRegs(used, c.vector), most);
   const SCTargetInfo* target = compiler_->targetInfo;
   auto waves = [&](uint32_t count) { return c.vector ? target->WavesForVgprs(count) : target->WavesForSgprs(count); };
   // As many as cost no wave; or a few more, whatever they cost.
   constexpr uint32_t kMany = 130, kFewMore = 12;
   if (!compiler_->IsSwitchOn(Switch::CoalesceToWaveLimit))
-    return std::min(used + (used < kMany ? kFewMore : used / 10), c.budget);
-  for (const uint32_t now = waves(used); used < c.budget && waves(used + 1) == now;) ++used;
+    return std::min(used + (used < kMany ? kFewMore : used / 10), most);
+  for (const uint32_t now = waves(used); used < most && waves(used + 1) == now;) ++used;
   return used;
 }
 

@@ -46,7 +46,7 @@ class SCRegisterAllocator::Coalescer {
     std::stable_sort(moves_.begin(), moves_.end(), [](const Move& a, const Move& b) { return a.depth > b.depth; });
     SaveAll();
     if (aim == Aim::FewMoves) {
-      AddTimelines(c_.budget);
+      AddTimelines(std::max(limit_, allocator_->WantedRegisters(c_)));
       SaveAll();
     }
     while (aim == Aim::FewRegisters && limit_ > 1 && effort_ < MostEffort() && EmptyLastRegister()) --limit_;

@@ -112,18 +112,37 @@ void SCRegisterAllocator::EmitMoves(SCBlock* block, SCInst* before) {
   }
 }
 
-// A register that no value uses, or -1. One serves all cycles. Where many are in use, it must not cost a wave.
-int32_t SCRegisterAllocator::TakeSpare(Class& c) {
+// A register that no value uses, or -1. One serves all cycles. Where many are in use, it must not cost a wave, unless
+// nothing else helps.
+int32_t SCRegisterAllocator::TakeSpare(Class& c, bool atAnyCost) {
   constexpr int32_t kMany = 64;
   if (c.spare >= 0) return c.spare;
   const int32_t spare = c.usedByAll->FindClearRange(0, 1);
-  if (spare < 0 || uint32_t(spare) >= c.budget) return -1;
+  if (spare < 0 || uint32_t(spare) >= c.budget + (c.vector ? fixedCount_ : 0)) return -1;
   const SCTargetInfo* target = compiler_->targetInfo;
-  const bool costsWave = c.vector && spare > kMany && c.usedByAll->FindNext(spare) < 0 &&
+  const bool costsWave = !atAnyCost && c.vector && spare > kMany && c.usedByAll->FindNext(spare) < 0 &&
                          target->WavesForVgprs(spare + 1) < target->WavesForVgprs(spare);
   if (costsWave) return -1;
   c.usedByAll->SetBit(spare);
   return c.spare = spare;
+}
+
+// Whether scalars change places where neither a free one nor exclusive-ors can help. Then a vector register must.
+bool SCRegisterAllocator::NeedsLaneForCycles() const {
+  const int32_t spare = scalar_.usedByAll->FindClearRange(0, 1);
+  if (spare >= 0 && uint32_t(spare) < scalar_.budget) return false;
+  for (const Function* function : functions_)
+    for (const SCInst* merge : function->copies) {
+      if (merge->opcode != MERGE || merge->GetDst()->kind != kind::Sgpr || !IsSccNeeded(merge)) continue;
+      const int32_t first = merge->GetDst()->reg, end = first + Dwords(merge->GetDst());
+      int32_t reg = first;
+      for (const SCSource& source : merge->srcs()) {
+        const int32_t from = source.opnd->kind == kind::Sgpr ? source.opnd->reg + source.subloc / 4 : reg;
+        if (from != reg && from < end && from + int32_t(Dwords(source)) > first) return true;
+        reg += Dwords(source);
+      }
+    }
+  return false;
 }
 
 // Of a cycle, `first` is done, or reads a spare register.
@@ -149,7 +168,7 @@ void SCRegisterAllocator::BreakCycle(SCBlock* block, SCInst* before, Move& first
   const Part b(reader->from, 4 * reader->dword, 4);
   SCInst* last;
   if (!vector && IsSccNeeded(before)) {  // nothing that computes: the way leads through a lane
-    const int32_t lanes = TakeSpare(vector_);
+    const int32_t lanes = TakeSpare(vector_, true);
     if (lanes < 0) Fail();
     SCInst* kept =
         Place(block, before, Build(compiler_, V_WRITELANE_B32, Register{kind::Vgpr, 4, lanes}, a, 0));

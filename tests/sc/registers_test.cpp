@@ -180,6 +180,25 @@ TEST(Registers, ClientsSayWhatCountsMost) {
   EXPECT_LT(moves[FewMoves], moves[Usual]);
 }
 
+// … or how many registers they would like to see, if that goes.
+TEST(Registers, ClientsWantFewerRegisters) {
+  uint32_t fewer = 0;
+  const RandomCases cases(100);
+  for (uint32_t seed : cases) {
+    uint32_t wanted = 0;
+    auto make = [&](Compiler* c) {
+      sctest::RandomGraph(c, seed, {1 + seed % 8});
+      c->description()->scheduleVgprLimit = wanted;
+    };
+    const sctest::Judged usual(1 + seed % 7, make, sctest::StepsWith({}), 2);
+    wanted = usual.shader.compiler.shaderInfo->numVgprs - 1;
+    const sctest::Judged code(1 + seed % 7, make, sctest::StepsWith({}), 2);
+    ASSERT_EQ("", code.Run().DifferenceTo(usual.Run())) << seed;
+    fewer += code.shader.compiler.shaderInfo->numVgprs <= wanted;
+  }
+  EXPECT_LE(cases.count() / 5, fewer);
+}
+
 // Behind one that is taken, the first scalar register where a value of so many dwords may begin.
 TEST(Registers, WideScalarsBeginWhereTheyMay) {
   for (const auto& [dwords, first] : {std::pair(1, 1), {2, 2}, {3, 1}, {4, 4}, {8, 4}, {16, 4}}) {
@@ -273,11 +292,14 @@ b3 in main from b1:
       }
 }
 
-// No scalar register is free, and the condition is still to be read.
+// No scalar register is free, and the condition is still to be read. One more vector register may cost a wave then.
 TEST(Registers, ScalarsChangePlacesBesideACondition) {
-  for (uint32_t family = 1; family <= 7; ++family) {
-    ComputeShader shader(family);
-    ASSERT_TRUE(shader.Read(R"(s[0]:8 = INPUT_REGISTER
+  std::string takesMany;
+  for (uint32_t reg = 4; reg < 84; ++reg) takesMany += "v[" + std::to_string(reg) + "] = V_MOV_B32 0\n";
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (const std::string& before : {std::string(), takesMany}) {
+      ComputeShader shader(family);
+      ASSERT_TRUE(shader.Read("s[0]:8 = INPUT_REGISTER\nv[0] = V_MOV_B32 0\n" + before + R"(
 s0 = S_ADD_U32 s[0][0:4], 0
 s1 = S_ADD_U32 s[0][4:4], 0
 S_CMP_U32 s0, 10 {condition=1}
@@ -287,18 +309,40 @@ v[2] = V_MOV_B32 s2[4:4]
 s3 = S_CSELECT_B32 5, 6
 v[3] = V_MOV_B32 s3
 S_ENDPGM)"));
-    SCShaderDescription& description = shader.description[0];
-    description.numSGPRsAvailable -= shader.compiler.targetInfo->GetSgprBudget() - 2;
-    AllocateRegisters(&shader.compiler);
-    EXPECT_NE(std::string::npos, PrintCFG(shader.compiler.cfg).find("V_READLANE"));
-    ASSERT_TRUE(shader.Assemble()) << PrintCFG(shader.compiler.cfg);
-    Executor run(family, shader.client.code);
-    run.waves[0].scalar[0] = 10, run.waves[0].scalar[1] = 11;
-    ASSERT_EQ("", run.Run()) << PrintCFG(shader.compiler.cfg);
-    EXPECT_EQ(11u, run.waves[0].vector[1][5]) << family << PrintCFG(shader.compiler.cfg);
-    EXPECT_EQ(10u, run.waves[0].vector[2][5]) << family;
-    EXPECT_EQ(5u, run.waves[0].vector[3][5]) << family;
-  }
+      SCShaderDescription& description = shader.description[0];
+      description.numSGPRsAvailable -= shader.compiler.targetInfo->GetSgprBudget() - 2;
+      AllocateRegisters(&shader.compiler);
+      EXPECT_NE(std::string::npos, PrintCFG(shader.compiler.cfg).find("V_READLANE"));
+      ASSERT_TRUE(shader.Assemble()) << PrintCFG(shader.compiler.cfg);
+      Executor run(family, shader.client.code);
+      run.waves[0].scalar[0] = 10, run.waves[0].scalar[1] = 11;
+      ASSERT_EQ("", run.Run()) << PrintCFG(shader.compiler.cfg);
+      EXPECT_EQ(11u, run.waves[0].vector[1][5]) << family << PrintCFG(shader.compiler.cfg);
+      EXPECT_EQ(10u, run.waves[0].vector[2][5]) << family;
+      EXPECT_EQ(5u, run.waves[0].vector[3][5]) << family;
+    }
+}
+
+// … and when all vector registers are taken, a value must leave one.
+TEST(Registers, ScalarsThatChangePlacesKeepALane) {
+  ComputeShader shader(1);
+  ASSERT_TRUE(shader.Read(R"(s[0]:8 = INPUT_REGISTER
+v[0]:16 = INPUT_REGISTER
+s0 = S_ADD_U32 s[0][0:4], 0
+s1 = S_ADD_U32 s[0][4:4], 0
+S_CMP_U32 s0, 10 {condition=1}
+s2:8 = MERGE s1, s0
+s3 = S_CSELECT_B32 s2[0:4], s2[4:4]
+v1 = V_XOR_B32 s3, v[0][0:4]
+v2 = V_XOR_B32 v1, v[0][4:4]
+v3 = V_XOR_B32 v2, v[0][8:4]
+v[0] = V_XOR_B32 v3, v[0][12:4]
+S_ENDPGM)"));
+  SCShaderDescription& description = shader.description[0];
+  description.numSGPRsAvailable -= shader.compiler.targetInfo->GetSgprBudget() - 2;
+  description.numVGPRsAvailable = 4;
+  EXPECT_THROW(AllocateRegisters(&shader.compiler), CompileAborted);
+  EXPECT_TRUE(shader.compiler.retry->Has(CompileRetryState::ScratchPrepared));
 }
 
 // ---- Too many values
