@@ -52,6 +52,8 @@ void SCRegisterAllocator::Spiller::FindLoads() {
       }
     }
     values_[reg].isLoad = true;
+    bases_.Resize(c_.values.size());
+    bases_[reg] = c_.values[reg].value->def->src(0);
   });
 }
 
@@ -105,8 +107,8 @@ SCSource SCRegisterAllocator::Spiller::LoadAgain(const SCSource& source, SCBlock
   SCInst* load = old->Clone(compiler_->compileArena());
   build::Add(load, ScalarTemp(std::min(size, whole)));
   for (uint32_t i = 0; i < 3; ++i) load->CopySrcFrom(i, i, old);
-  if (!ValueOf(old->GetSrc(0)).isBase) {
-    const SCSource base = LoadBase(old->src(0), block, before);
+  if (!ValueOf(bases_[value->reg].opnd).isBase) {  // the old load may read a copy of it by now
+    const SCSource base = LoadBase(bases_[value->reg], block, before);
     load->SetSrcFull(0, base.opnd, base.subloc, base.size);
   }
   const SCOperand* offset = old->GetSrc(1)->IsImm() ? old->GetSrc(1) : old->GetSrcDefInst(1)->GetSrc(0);

@@ -151,6 +151,7 @@ class SCRegisterAllocator::Spiller {
   int32_t limit_;
   uint32_t firstNew_;  // instruction
   Vector<Value> values_;
+  Vector<SCSource> bases_;  // by a value's first virtual register, too: what its load finds the memory by
   RegisterSet spilled_;
   RegisterSet pressed_;  // that were alive among too many
   RegisterSet alive_;    // at the place that we look at, without spilled ones

@@ -98,7 +98,7 @@ TEST(Registers, RandomProgramsFindTheirValues) {
 TEST(Registers, RandomProgramsLoadScalarsAgain) {
   constexpr uint32_t kDescriptorAt = 240;  // no lane stores there
   size_t savesAgain = 0, saves = 0;
-  const RandomCases cases(150);
+  const RandomCases cases(180);
   for (uint32_t seed : cases) {
     sctest::Outcome outcomes[2];
     for (const uint32_t level : {0, 2}) {
