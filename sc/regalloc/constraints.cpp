@@ -15,6 +15,14 @@ bool GivesStatus(const SCInst* inst) {
   return image && image->imageFlags & (SCInstImage::Tfe | SCInstImage::Lwe);
 }
 
+bool MayBeSkipped(const SCInst* inst) {
+  if (!inst->compiler()->IsSwitchOn(Switch::ResourceTypeCheck) || !inst->IsLoad()) return false;
+  if ((!inst->IsBuffer() && !inst->IsImage()) || inst->GetSamplerSrcIndex() >= 0 || inst->GetTiedSrcIndex() >= 0)
+    return false;
+  const SCOperand* state = inst->GetSrc(inst->GetResourceTableSrcIndex());
+  return state && state->kind == kind::UavState;
+}
+
 int32_t GetSharedSrcIndex(const SCInst* inst) {
   const SCOperand* result = inst->GetDst();
   if (!result || (!result->IsVectorRegister() && !result->IsScalarRegister())) return -1;
@@ -22,7 +30,7 @@ int32_t GetSharedSrcIndex(const SCInst* inst) {
     auto allOn = [dpp](uint32_t i) { return dpp->GetSrc(i) && dpp->GetSrc(i)->immLow == 15; };
     if (dpp->keepOld || !allOn(1) || !allOn(2)) return 4;
   }
-  if (GivesStatus(inst)) {
+  if (GivesStatus(inst) || MayBeSkipped(inst)) {
     const int32_t last = inst->GetSrcCount() - 1;
     return last && inst->GetSrc(last)->IsVectorRegister() ? last : -1;
   }
@@ -43,6 +51,7 @@ int32_t GetPreferredSrcIndex(const SCInst* inst) {
     case op::S_CMPSEL_I32_B32:
     case op::S_CMPSEL_U32_B32:
     case op::S_CMPSEL_U64_B32: return isShort(2) ? 3 : -1;
+    case op::V_MAD_F32: return inst->GetSrc(2)->IsVectorRegister() ? 2 : -1;
     case op::V_MAD_LEGACY_F32: {
       const Compiler* c = inst->compiler();
       const bool accumulates =

@@ -12,6 +12,9 @@ int32_t GetSharedSrcIndex(const SCInst* inst);
 // zeros as its last source (SCRegisterAllocator::ShareRegister), and shares their registers.
 bool GivesStatus(const SCInst* inst);
 
+// Whether the descriptor may tell to skip a load, which then gives zeros in the same way.
+bool MayBeSkipped(const SCInst* inst);
+
 // The source whose register destination 0 should take for a shorter encoding, or -1: scalar instructions with a
 // constant of 16 bits have one then, and sums of products.
 int32_t GetPreferredSrcIndex(const SCInst* inst);

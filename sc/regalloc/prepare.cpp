@@ -28,7 +28,16 @@ void SCRegisterAllocator::NameParts() {
     }
 }
 
+// Some chips touch registers behind the 16-bit data of these, which must be the program's, too.
+static bool TouchesMore(const SCInst* inst) {
+  const SCInstImage* image = inst->As<SCInstImage>();
+  if (!image || !(image->imageFlags & SCInstImage::D16)) return false;
+  return inst->compiler()->IsSwitchOn(image->IsStore() ? Switch::ImageStoreD16Workaround : Switch::Gather4Workaround);
+}
+
 void SCRegisterAllocator::Prepare() {
+  constexpr uint32_t kBehind = 5;  // at most
+  bool touchesMore = false;
   if (compiler_->debugMap) NameParts();
   bool usesM0 = false;
   Vector<SCBlock*> joins(compiler_->passArena());
@@ -48,6 +57,7 @@ void SCRegisterAllocator::Prepare() {
         }
       CountOperands(inst);
       callsClient_ |= CallsClient(inst);
+      touchesMore |= TouchesMore(inst);
       if (inst->IsPhi() || inst->opcode == MERGE) continue;
       // A value that nobody has defined needs a register only while it is read.
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
@@ -70,7 +80,7 @@ void SCRegisterAllocator::Prepare() {
   SetUpScratchFirst();
   PlaceSpillAddress();
   KeepRegistersForAllLanes();
-  vector_.budget -= std::min(vector_.budget, fixedCount_);
+  vector_.budget -= std::min(vector_.budget, fixedCount_ + (touchesMore ? kBehind : 0));
   for (SCBlock* join : joins) SplitEdgesTo(join, branches);
   KeepBranchPair(branches);
   FindInputs();
@@ -78,7 +88,7 @@ void SCRegisterAllocator::Prepare() {
 
 // A source that the instruction overwrites gets a copy that nobody else reads.
 void SCRegisterAllocator::ShareRegister(SCInst* inst) {
-  if (GivesStatus(inst)) {
+  if (GivesStatus(inst) || MayBeSkipped(inst)) {
     SCInst* zeros = Build(compiler_, MERGE, VectorTemp(Dwords(inst->GetDst())));
     for (uint32_t d = 0; d < Dwords(inst->GetDst()); ++d) zeros->SetSrcImm(d, 0);
     zeros->flags |= kSpillCode;

@@ -3,6 +3,7 @@
 #include "sc/compute_shader.h"
 #include "sc/core/pipeline.h"
 #include "sc/core/retry.h"
+#include "sc/core/switch_list.h"
 #include "sc/executor.h"
 #include "sc/judge.h"
 #include "sc/own_registers.h"
@@ -213,19 +214,73 @@ TEST(Registers, WideScalarsBeginWhereTheyMay) {
   }
 }
 
-// With a constant of 16 bits in its place, a source must be overwritten; register 0 is free, too.
-TEST(Registers, ShortEncodingsGetTheirRegister) {
-  const std::pair<const char*, int32_t> cases[] = {{"S_ADD_I32 s[0][4:4], 1000", 1},
-                                                   {"S_MUL_I32 s[0][4:4], -1000", 1},
-                                                   {"S_ADD_I32 s[0][4:4], 5", 0},
-                                                   {"S_ADD_I32 s[0][4:4], 0x12345", 0},
-                                                   {"S_CMPSEL_U32_B32 s[0][4:4], 3, 1000, s[0][4:4] {condition=1}", 1}};
-  for (const auto& [code, reg] : cases) {
+// A shorter encoding wants the result where a source was: scalars with a constant of 16 bits, and sums of products.
+// Register 0 is free, too. Some chips interpolate in two steps, and write the first one's result before they have read
+// all.
+TEST(Registers, ResultsAndSourcesShareWhatTheyShould) {
+  const struct {
+    const char* code;
+    int32_t reg;
+    uint32_t stageFlags;
+  } cases[] = {{"s1 = S_ADD_I32 s[0][4:4], 1000", 1},
+               {"s1 = S_MUL_I32 s[0][4:4], -1000", 1},
+               {"s1 = S_ADD_I32 s[0][4:4], 5", 0},
+               {"s1 = S_ADD_I32 s[0][4:4], 0x12345", 0},
+               {"s1 = S_CMPSEL_U32_B32 s[0][4:4], 3, 1000, s[0][4:4] {condition=1}", 1},
+               {"v1 = V_MAD_F32 v[0][0:4], v[0][0:4], v[0][4:4]", 1},
+               {"v1 = V_INTERP_P1_F32 %41.5, v[0][0:4]", 0},
+               {"v1 = V_INTERP_P1_F32 %41.5, v[0][0:4]", 1, SCStageFlagHalvesFromCorner}};
+  for (const auto& [code, reg, flags] : cases) {
     ComputeShader shader(4);
-    ASSERT_TRUE(shader.Read(std::string("s[0]:8 = INPUT_REGISTER\ns1 = ") + code + "\nv[1] = V_MOV_B32 s1\nS_ENDPGM"));
+    shader.description[0].stageFlags = flags;
+    const std::string kind(code, 1);
+    ASSERT_TRUE(shader.Read(kind + "[0]:8 = INPUT_REGISTER\n" + code + "\nv[9] = V_MOV_B32 " + kind + "1\nS_ENDPGM"));
     const SCOperand* value = shader.compiler.cfg->GetMainEntryBlock()->GetFirstInst()->GetNextInst()->GetDst();
     AllocateRegisters(&shader.compiler);
     EXPECT_EQ(reg, value->reg) << code;
+  }
+}
+
+// The client may have the chip skip loads whose descriptor isn't one of their kind: they give zero.
+TEST(Registers, SkippedLoadsGiveZero) {
+  for (uint32_t family = 1; family <= 7; ++family)
+    for (const bool skips : {false, true}) {
+      ComputeShader shader(family);
+      shader.compiler.switches.SetSwitch(Switch::ResourceTypeCheck);
+      ASSERT_TRUE(shader.Read(R"(s[0]:16 = INPUT_REGISTER
+v[0] = INPUT_REGISTER
+%21.0 = INPUT_VALUE
+v1 = BUFFER_LOAD_DWORD v[0], 0, s[0], %21.0 {offen=1}
+v[1] = V_MOV_B32 v1
+S_ENDPGM)"));
+      AllocateRegisters(&shader.compiler);
+      ASSERT_TRUE(shader.Assemble()) << PrintCFG(shader.compiler.cfg);
+      Executor run(family, shader.client.code);
+      run.memory.Map(0x10000, 256);
+      run.memory.Word(0x10004) = 7;
+      const uint32_t resource[] = {0x10000, 0, 256, SCTargetInfo::GetRawBufferFormatWord(true) | uint32_t(skips) << 31};
+      std::copy(resource, resource + 4, run.waves[0].scalar);
+      for (uint32_t& lane : run.waves[0].vector[0]) lane = 4;
+      ASSERT_EQ("", run.Run()) << PrintCFG(shader.compiler.cfg);
+      EXPECT_EQ(skips ? 0u : 7u, run.waves[0].vector[1][5]) << family << PrintCFG(shader.compiler.cfg);
+    }
+}
+
+// Some chips touch four registers from the data on, whatever its size: none may lie behind those of the program.
+TEST(Registers, StoresOfHalvesKeepRegistersBehindThem) {
+  for (const bool touches : {false, true}) {
+    ComputeShader shader(6);
+    shader.description[0].numVGPRsAvailable = 12;
+    if (touches) shader.compiler.switches.SetSwitch(Switch::ImageStoreD16Workaround);
+    ASSERT_TRUE(shader.Read(R"(v[0]:40 = INPUT_REGISTER
+s[0]:32 = INPUT_REGISTER
+v1 = V_ADD_U32 v[0][0:4], 7
+IMAGE_STORE v[0][0:8], 0, v1, s[0] {channels=1/1/0/0 dimension=2 imageFlags=8}
+KEEP_ALIVE v[0]
+S_ENDPGM)"));
+    if (touches) EXPECT_THROW(AllocateRegisters(&shader.compiler), CompileAborted);
+    else AllocateRegisters(&shader.compiler);
+    EXPECT_EQ(touches, shader.compiler.retry->Has(CompileRetryState::ScratchPrepared));
   }
 }
 

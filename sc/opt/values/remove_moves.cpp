@@ -116,6 +116,18 @@ class SCRegisterTracking {
     return inst->dstWidth == 4 && !inst->ModifiesResult() && !inst->ModifiesSources();
   }
 
+  // Whether it writes that register, and may do so before it has read all sources, or read them again afterwards.
+  bool Overwrites(const SCInst* inst, int32_t slot) const {
+    const bool isPlain = inst->kind != SCInstKind::VectorInterp && inst->GetNumDsts() == 1 && inst->GetDst()->size <= 4;
+    if (inst->IsAlu() ? isPlain : !compiler_->IsSwitchOn(Switch::Xnack)) return false;
+    for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
+      const SCOperand* dst = inst->GetDst(i);
+      const int32_t first = SlotOf(dst);
+      if (first >= 0 && slot >= first && slot < first + dst->Dwords()) return true;
+    }
+    return false;
+  }
+
   // Reads what the register was copied from, instead of the copy.
   void Forward(SCInst* inst, uint32_t i) {
     const SCSource& source = inst->src(i);
@@ -125,6 +137,7 @@ class SCRegisterTracking {
     for (uint32_t d = 0; d < inst->GetNumDsts() && !HasFreeRegisters(inst); ++d)
       if (slot == SlotOf(inst->GetDst(d))) return;
     const RegisterSlot& copy = At(slot);
+    if (Overwrites(inst, SlotOf(copy.from, copy.subloc))) return;
     if (copy.from->kind == source.opnd->kind) inst->SetSrcFull(i, copy.from, copy.subloc, 4, inst->GetSrcExtend(i));
   }
 
