@@ -34,6 +34,15 @@ bool calls_assignment(const il_type* type) {
   return is_class_type(object) && object->symbol->class_supplement->needs_copy_assignment;
 }
 
+// template <class T> S &operator=(T &) suits an object that isn't const better than the copy that a class has anyway.
+bool may_call_template(const il_type* from) {
+  const il_type* type = innermost_array_element_type(from);
+  if (own_qualifiers(type) & tq_const || !is_class_type(type)) return false;
+  for (symbol* s : overloads_of(own_class_member(skip_typerefs(type), opname_symbol_header(assignment_operator))))
+    if (underlying_symbol(s)->kind == sk_function_template) return true;
+  return false;
+}
+
 void variable_operand(il_variable* variable, operand& op) {
   make_variable_operand_for_symbol(variable, {error_position, error_position}, nullptr, op);
 }
@@ -104,14 +113,14 @@ il_statement* assignment_of_elements(il_expr_node* to, il_expr_node* from) {
 }
 
 il_statement* assignment(il_expr_node* to, il_expr_node* from, bool is_base) {
-  const bool is_array = is_array_type(to->type);
-  if (!calls_assignment(to->type) && (is_array || is_class_type(to->type))) return make_bitwise_copy_statement(to, from);
+  const bool is_array = is_array_type(to->type), is_call = calls_assignment(to->type) || may_call_template(from->type);
+  if (!is_call && (is_array || is_class_type(to->type))) return make_bitwise_copy_statement(to, from);
   if (is_array) return assignment_of_elements(to, from);
   full_expr_context context(ek_normal);
   operand left, right;
   make_lvalue_operand_from_expr(to, left);
   make_lvalue_operand_from_expr(from, right);
-  if (calls_assignment(to->type)) call_assignment(left, right, is_base);
+  if (is_call) call_assignment(left, right, is_base);
   else build_operator({tok_assign, error_position, left, &right});
   return finish_statement(left);
 }

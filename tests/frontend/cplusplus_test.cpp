@@ -69,10 +69,12 @@ TEST(CPlusPlus, RvalueReferencesAndNullptr) {
           struct S { S(); S(S &&); S(const S &); S &operator=(S &&); ~S(); }; S make(); S &&move(S &); S s; const S c;
           char (&f(S &&))[1]; char (&f(const S &))[2]; char (&f(S &))[3];
           char (&g(const int &))[2]; char (&g(int &&))[1]; int i;
+          char (&h(const char *const &))[2]; char (&h(const char *&&))[1]; char *p;
           struct Only { Only(Only &&); Only(); }; Only only(); struct Has { S s; }; Has has();
           void test() {
             IS(sizeof(f(make())) == 1) IS(sizeof(f(move(s))) == 1) IS(sizeof(f(s)) == 3) IS(sizeof(f(c)) == 2)
             IS(sizeof(g(3)) == 1) IS(sizeof(g(i)) == 2) IS(sizeof(g((int &&)i)) == 1)
+            IS(sizeof(h(p)) == 2)
             IS(sizeof(f(static_cast<S &&>(s))) == 1)
             S &&r = make(); IS(sizeof(f(r)) == 3) S a(r), b(move(a)); a = make(); Only o(only()); Has h = has();
           })",

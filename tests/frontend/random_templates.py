@@ -129,7 +129,8 @@ class Program(generators.Choices):
         if len(self.references) > 1 and self.chance(0.3):
             names["P"] = "class..."
             other = self.pick(["P...", "P &...", "P &&...", "const P &...", "P *..."])
-        used = [name for name in names if re.search(rf"\b{name}\b", kind + other)]
+        # As they come: clang compares references of two functions only where their parameters have the same numbers.
+        used = [name for name in dict.fromkeys(re.findall(r"\w+", f"{kind} {other}")) if name in names]
         head = f"template <{', '.join(f'{names[name]} {name}' for name in used)}> " if used else ""
         self.lines.append(f"{head}char (&f({kind.replace('@', '')}, {other}))[{size}];")
 

@@ -1,11 +1,11 @@
 // Objects whose class declares no constructor that copies: they are copied all the same, or come from a conversion. And
 // members of anonymous unions and structures that a constructor names.
 // RUN: for t in host gpus; do for l in 0 3; do %run -k copies -t $t -o "-x vuz++ -w -O$l" %s i32[8]:0; done; done | FileCheck %s
-// RUN: for t in host gpus; do for l in 0 3; do %run -k returned -t $t -o "-x vuz++ -w -O$l" %s i32[7]:0; done; done | FileCheck %s --check-prefix=RETURNED
+// RUN: for t in host gpus; do for l in 0 3; do %run -k returned -t $t -o "-x vuz++ -w -O$l" %s i32[8]:0; done; done | FileCheck %s --check-prefix=RETURNED
 // RUN: %run -k caught -o "-x vuz++ -w -Wf,--exceptions -DEXCEPTIONS" %s i32[1]:0 | FileCheck %s --check-prefix=CAUGHT
 // RUN: %run -k arms -o "-x vuz++ -w -Wf,--exceptions -DEXCEPTIONS" %s i32[6]:0 | FileCheck %s --check-prefix=ARMS
 // CHECK-COUNT-4: i32[]:5,6,7,10,11,12,13,20
-// RETURNED-COUNT-4: i32[]:3,1,7,2,135,15,18
+// RETURNED-COUNT-4: i32[]:3,1,7,2,135,15,18,213
 // CAUGHT: i32[]:5
 // ARMS: i32[]:1000,14,2012,2000,3,103
 struct Ended { int n; ~Ended() { n = 0; } };
@@ -61,6 +61,10 @@ struct Part { int n; Part(int i) : n(i) {} };
 struct Named : Part { Named(int i) : Part(i) {} Named(const Part &o) : Part(o.n + 10) {} Named(Named &o) : Part(o.n + 20) {} };
 struct Gives { int k; operator Named() const { Named r = Named(0); r.n = k; return r; } };
 int taken(Named n) { return n.n; }
+// Its own assignment takes what may change. So a template suits the other parts better than their copy does.
+struct Changes { int n; Changes &operator=(Changes &o) { n = o.n++; return *this; } };
+struct Any { int n; template <class T> Any &operator=(T &o) { n = o.n + 10; return *this; } };
+struct Parts { Changes c; Any a[2]; };
 kernel void returned(global int *out) {
   int ends = 0;
   { Counted_ends e = named(&ends); out[0] = e.n; }
@@ -76,6 +80,9 @@ kernel void returned(global int *out) {
   g.k = 8;
   Named n = g;
   out[6] = n.n;
+  Parts from = {{1}, {{2}, {3}}}, to;
+  to = from;
+  out[7] = from.c.n * 100 + to.a[1].n;
 }
 #ifdef EXCEPTIONS
 kernel void caught(global int *out) {
