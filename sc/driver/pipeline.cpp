@@ -242,7 +242,7 @@ const PipelineStep kPipeline[] = {
     {"narrow image loads", always, true, NarrowImageLoads},
     {"load and store halves", all<on<Switch::HalfLoads>, d16Memory>, true, LoadAndStoreHalves},
     {"turn short ifs to selects", on<Switch::IfConversion>, true, IfConvert},
-    {"find uniform exports", vertex, true, FindUniformExports},
+    {"find uniform exports", vertexOrDomain, true, FindUniformExports},
     {"copy uniform image results to scalars", always, true, CopyImageResults},
     {"reduce before local atomics", always, false, ReduceBeforeLocalAtomics},
     {"sink values to their users", sinksValues, true, SinkValues},

@@ -1,5 +1,8 @@
 // What the client wants to know about the values that a vertex program exports: how many bytes are loaded for them, and
-// whether all vertices of a wave choose the same viewport. Then it can still use a vertex again for the next triangle.
+// whether all vertices of an instance or patch choose the same viewport. Then it can still use a vertex again for the
+// next triangle.
+#include <algorithm>
+
 #include "sc/analysis/uniformity.h"
 #include "sc/core/bitset.h"
 #include "sc/core/inst_classes.h"
@@ -23,6 +26,23 @@ uint32_t SumLoads(Compiler* compiler, Vector<SCInst*>& queue) {
       if (SCInst* source = inst->GetSrcDefInst(i)) queue.PushBack(source);
   }
   return bytes;
+}
+
+// What all vertices have in common that may be used again for each other: the number of their instance or patch.
+const BitVector* FindCommonInputs(Compiler* compiler) {
+  constexpr uint32_t kInstance = 6, kPatch = 18, kPatchInGroup = 1;
+  const SCTargetInfo* target = compiler->targetInfo;
+  const bool isDomain = compiler->stage() == SCStageDS;
+  const int32_t batch = compiler->shaderInfo->GetBatchSize();   // their numbers stand in front
+  const int32_t first = std::max(target->LocateSystemValue(isDomain ? kPatch : kInstance).reg, batch),
+                second = isDomain ? target->LocateSystemValue(kPatchInGroup).reg : first;
+  BitVector* common = BitVector::Create(compiler->nextInstId, compiler->passArena());
+  for (const SCInst* inst : compiler->cfg->GetMainEntryBlock()->insts) {
+    const SCOperand* input = inst->opcode == op::INPUT_VALUE ? inst->GetDst() : nullptr;
+    if (input && input->kind == kind::Vgpr && input->size == 4 && (input->reg == first || input->reg == second))
+      common->SetBit(inst->id);
+  }
+  return common;
 }
 
 }  // namespace
@@ -50,7 +70,7 @@ void FindUniformExports(Compiler* compiler) {
   for (SCInst* inst : compiler->cfg->GetMainExitBlock()->insts) {
     const SCOperand* target = inst->opcode == op::EXPORT ? inst->GetDst() : nullptr;
     if (!target || target->kind != kind::PositionTarget || target->reg != kMisc) continue;
-    SCDivergenceAnalysis uniform(compiler);
+    SCDivergenceAnalysis uniform(compiler, FindCommonInputs(compiler));
     uniform.Compute();
     info->keepReuseWithVPAI = uniform.IsSrcUniform(inst, channel);
   }

@@ -355,18 +355,14 @@ TEST(Drawing, OutputsInMemory) {
   }
 }
 
-// How much is loaded before a position is known, and for the rest; and whether all vertices have one viewport.
+// How much is loaded before a position is known, and for the rest.
 TEST(Drawing, WhatVerticesLoad) {
-  const std::string begin = "il_vs_2_0\ndcl_raw_uav_id(0)\ndcl_cb cb0[1]\ndcl_input_generic v0\ndcl_input_vertexid v1\n"
-                            "dcl_output_position o0\ndcl_output_generic o1\ndcl_output_viewport_array_index o2\n"
-                            "dcl_literal l0, 4, 64, 0, 0\nishl r0.x, v1.x, l0.x\niadd r0.y, r0.x, l0.y\n"
-                            "uav_raw_load_id(0) r1, r0.x\nuav_raw_load_id(0) r2.x, r0.y\nadd o0, v0, r1\nmov o1.x, r2.x\n";
-  for (bool uniform : {false, true}) {
-    const Drawing drawing(5, begin + (uniform ? "mov o2.x, cb0[0].x" : "mov o2.x, v1.x") + "\nend\n" + kPixel, {});
-    EXPECT_EQ(16u, drawing.vertexRecord().stats.uNumPosFetchBytes);
-    EXPECT_EQ(4u, drawing.vertexRecord().stats.uNumParamFetchBytes);
-    EXPECT_EQ(uniform, drawing.vertexRecord().keepReuseWithVPAI);
-  }
+  const Drawing drawing(5, "il_vs_2_0\ndcl_raw_uav_id(0)\ndcl_input_generic v0\ndcl_input_vertexid v1\n"
+                           "dcl_output_position o0\ndcl_output_generic o1\ndcl_literal l0, 4, 64, 0, 0\n"
+                           "ishl r0.x, v1.x, l0.x\niadd r0.y, r0.x, l0.y\nuav_raw_load_id(0) r1, r0.x\n"
+                           "uav_raw_load_id(0) r2.x, r0.y\nadd o0, v0, r1\nmov o1.x, r2.x\nend\n" + kPixel, {});
+  EXPECT_EQ(16u, drawing.vertexRecord().stats.uNumPosFetchBytes);
+  EXPECT_EQ(4u, drawing.vertexRecord().stats.uNumParamFetchBytes);
 }
 
 // Whether a geometry program sends all of its vertices to one viewport.
@@ -537,6 +533,24 @@ const std::string kPhasesThatJump =
     "hs_join_phase 5\ndcl_output_edge_tessfactor o2.x\ndcl_output_inside_tessfactor o3.x\nswitch vInstanceID.x\ncase 1\n"
     "mov o2.x, l9.x\nret_dyn\ncase 2\nmov o3.x, l9.x\nbreak\nendswitch\nendphase\n";
 const std::string kDomain = "il_ds_2_0\ndcl_output_position o0\nmov o0, vicp[0][0]\nend\n";
+
+// Whether all vertices of an instance or patch have one viewport.
+TEST(Drawing, ViewportsOfVertices) {
+  const std::string vertex = "il_vs_2_0\ndcl_cb cb0[1]\ndcl_input_generic v0\ndcl_input_vertexid v1\n"
+                             "dcl_input_instanceid v2\ndcl_output_position o0\ndcl_output_viewport_array_index o2\n"
+                             "mov o0, v0\nmov o2.x, ",
+                    domain = kOneInput + kHullHead + kPoints + kFactors + "end\nil_ds_2_0\ndcl_output_position o0\n"
+                             "dcl_output_viewport_array_index o2\nmov o0, vicp[0][0]\nmov o2.x, ";
+  const struct {
+    std::string program;
+    bool isOne;
+  } cases[] = {{vertex + "cb0[0].x", true}, {vertex + "v1.x", false},          {vertex + "v2.x", true},
+               {vertex + "v0.x", false},    {domain + "vPrimIndex.x", true}, {domain + "vDomain.x", false}};
+  for (const auto& c : cases)
+    for (uint32_t family : {1, 5, 7})
+      EXPECT_EQ(c.isOne, Drawing(family, c.program + "\nend\n" + kPixel, {}).vertexRecord().keepReuseWithVPAI)
+          << c.program << family;
+}
 
 TEST(Drawing, WhatTheClientLearnsOfPatches) {
   for (uint32_t family = 1; family <= 7; ++family) {

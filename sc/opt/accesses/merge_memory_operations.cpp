@@ -126,8 +126,12 @@ class SCMergeMemOpPass {
     const Access access = AccessOf(inst);
     const bool isStore = access.family >= Store;
     if (access.family != None && CanMerge(inst)) {
-      if (isStore) AddStore(inst, access);
-      else AddLoad(inst, access);
+      if (isStore) {
+        AddStore(inst, access);
+      } else {
+        if (stores_ && access.family >= Load && StateIndex(stores_->founder) < 0 && StateIndex(inst) < 0) CloseStores();
+        AddLoad(inst, access);
+      }
     } else if (inst->IsLoad() || inst->IsStore() || inst->IsAtomic() || inst->opcode == op::FENCE ||
                inst->opcode == op::CALL) {
       CloseStores();
@@ -255,7 +259,7 @@ class SCMergeMemOpPass {
   static bool Follows(const SCInst* inst, const SCInst* last) {
     const int32_t i = StateIndex(inst);
     const SCOperand* state = last->GetDst();
-    if (i < 0 || !state) return i < 0 && !state;
+    if (i < 0 || !state) return i < 0 && (!state || state->uses.empty());
     return inst->GetSrc(i) == state && state->uses.size() == 1;
   }
 
@@ -382,10 +386,8 @@ class SCMergeMemOpPass {
     latest->block->InsertAfter(data, wide);
     for (uint32_t i = 0; i < count; ++i)
       if (run[i].inst != latest) HandOnState(run[i].inst);
-    if (state >= 0) {
-      wide->ReplaceSrcOperand(state, latest->GetSrc(state));
-      wide->SetDst(0, latest->GetDst());
-    }
+    if (state >= 0) wide->ReplaceSrcOperand(state, latest->GetSrc(state));
+    if (latest->GetDst()) wide->SetDst(0, latest->GetDst());
     for (uint32_t i = 0; i < count; ++i) run[i].inst->Remove();
   }
 

@@ -91,6 +91,7 @@ void CollectLoopStats(SCIDVLoopAttr* attr) {
 // around this one does little else, and its counters decide or choose places, too.
 int32_t SelectUnrollFactor(const SCIDVLoopAttr& attr, bool isInBusyLoop) {
   const int32_t trips = attr.TripCount(), wanted = attr.loop->unrollSetting;
+  if (!trips) return 0;
   if (wanted > 1 && trips % wanted == 0) return wanted;
   const int64_t insts = attr.instCount, total = insts * trips;
   int32_t align = attr.alignFactor;

@@ -135,7 +135,7 @@ class SCTransformScratch {
     if (!access.base) return Form::Constant;
     if (access.inst->As<SCInstMemBuf>()->sharedAddress) return Form::Uniform;
     if (const uint32_t limit = compiler_->description()->scratchSelectLimit)
-      return element.dwords <= limit ? Form::Select : Form::Lanes;
+      return element.dwords / ScaleOf(access.base).step <= limit ? Form::Select : Form::Lanes;
     return SelectCycles(access, element) < LanesCycles(access, element) ? Form::Select : Form::Lanes;
   }
   static int32_t SelectCycles(const SCRefineMemoryAccess& access, const TransformScratchElement& element) {
