@@ -174,11 +174,11 @@ TEST(PrivateMemory, SharedIndexesStandBetweenAccessesToLocalMemory) {
   }
 }
 
-// Else it is what costs less.
+// Else it is what costs less. An index that steps over elements has fewer to choose from.
 TEST(PrivateMemory, ClientsMayWantSelects) {
-  const std::string body = Table("x0", 4) +
-                           "iand r2.x, r0.x, l1.x\nmov x0[r2.x].x, r0.x\niadd r2.x, r2.x, l0.y\n"
-                           "iand r2.x, r2.x, l1.x\nmov r9.x, x0[r2.x].x\n";
+  const std::string body = Table("x0", 8) +
+                           "iand r2.x, r0.x, l1.z\nmov x0[r2.x].x, r0.x\niadd r2.x, r2.x, l0.y\n"
+                           "iand r2.x, r2.x, l1.z\nmov r9.x, x0[r2.x].x\n";
   for (uint32_t family = 1; family <= 7; ++family) {
     const Result loop = Compute(family, body, 0, Names(kOnlyArrays), "-O2", 1),
                  select = Compute(family, body, 0, Names(kOnlyArrays), "-O2", 16),
