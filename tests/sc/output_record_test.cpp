@@ -81,14 +81,22 @@ whileloop
   ixor r1.y, r1.y, cb1[3].x
   iadd r1.x, r1.x, l0.y
 endloop
+mov r2.x, vTidInGrp0.x
+whileloop
+  ige r1.z, r2.x, cb1[1].x
+  break_logicalnz r1.z
+  ixor r1.y, r1.y, r2.x
+  iadd r2.x, r2.x, l0.y
+endloop
 uav_raw_store_id(0) mem0.x, l0.x, r1.y
 end
 )");
   ASSERT_TRUE(il.good) << il.messages;
   sctest::IlCompile compile;
   ASSERT_EQ(0u, compile.Run(4, il.words, 2)) << compile.client.printed;
-  ASSERT_EQ(1u, compile.output.userDataRequestCount);
+  ASSERT_EQ(2u, compile.output.userDataRequestCount);
   EXPECT_EQ(1u | 2 << 8 | 1 << 22, compile.output.userDataRequests[0]);
+  EXPECT_EQ(1u | 1 << 8, compile.output.userDataRequests[1]);
 
   // The record tells nothing of the program that it was used for before.
   sctest::IlCompile fresh;

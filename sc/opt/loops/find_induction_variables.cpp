@@ -30,14 +30,16 @@ class Test : public SCKnownValues {
     const SCInst* branch = attr_.exitBranch;
     for (uint32_t i = 0; i < branch->GetSrcCount(); ++i)
       if (!Need(branch->src(i), branch->GetSrcCount() > 1 ? Compared : Computed, 0)) return false;
+    if (bound_.opnd) {
+      AskForBound();
+      return false;
+    }
     if (!ComparesAlike(branch)) return false;
     for (const Step& step : steps_) {
       if (step.inst->IsPhi() ? IsFromOrigin(step.inst->GetSrc(back_)) != step.isFromOrigin : !ComparesAlike(step.inst))
         return false;
     }
-    if (!bound_.opnd) return true;
-    AskForBound();
-    return false;
+    return true;
   }
 
   // -1: too many rounds, or something that isn't known.
