@@ -664,11 +664,6 @@ bool SCInst::IsLaneSpecial() const {
   return GetLaneFlag();
 }
 
-bool SCInst::IsNonGatherImageWithFlag() const {
-  const SCInstImage* image = As<SCInstImage>();
-  return image && !IsGather4() && (image->imageFlags & SCInstImage::D16);
-}
-
 bool SCInst::IsListedFloatOpcode() const {
   switch (opcode) {
     case op::V_COS_F32: case op::V_CUBEID_F32: case op::V_CUBEMA_F32: case op::V_CUBESC_F32: case op::V_CUBETC_F32:

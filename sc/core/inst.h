@@ -263,7 +263,6 @@ class SCInst : public DListNode {
   bool IsTerminatorLike() const {   // stands at a block's end
     return IsControlFlow() || opcode == op::RETURN || opcode == op::FUNCTION_EXIT || opcode == op::KEEP_ALIVE;
   }
-  bool IsNonGatherImageWithFlag() const;
 
   // ---- Its data types
   bool HasMaskDst() const { return row().dstType == SCTypeMask; }

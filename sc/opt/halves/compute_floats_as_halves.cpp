@@ -11,6 +11,7 @@
 // What counts are colours that are halves as soon as they leave the program, and texels that were read as halves. A
 // value from which an address, or anything in memory, is made stays exact.
 #include "sc/core/build.h"
+#include "sc/core/inst_classes.h"
 #include "sc/eval/evaluate.h"
 #include "sc/opt/halves/op_packing.h"
 #include "sc/opt/halves/passes.h"
@@ -105,8 +106,11 @@ class HalfDemotion {
           raise(useLevels_, def, useLevels_[inst->id]);
     }
     for (SCBlock* block : compiler_->cfg->blocks)
-      for (SCInst* inst : block->insts)
-        if (inst->IsNonGatherImageWithFlag() && !inst->IsStore()) raise(sourceLevels_, inst, Half), hasHalves = true;
+      for (SCInst* inst : block->insts) {
+        const SCInstImage* image = inst->As<SCInstImage>();
+        const bool readsHalves = image && image->imageFlags & SCInstImage::D16 && !inst->IsStore();
+        if (readsHalves) raise(sourceLevels_, inst, Half), hasHalves = true;
+      }
     while (!work_.empty()) {
       const SCInst* inst = work_.PopBack();
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
