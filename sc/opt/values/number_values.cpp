@@ -9,7 +9,8 @@
 //       if (x > 3) …       … so this one holds
 //
 // A test tells something only of blocks that its own edge alone leads to. Of a mask, it tells what it is in the lanes
-// that run there: whoever branches or chooses by it again knows the way.
+// that run there: whoever branches or chooses by it again knows the way. What follows for numbers of 16 and 64 bits, and
+// for parts of vectors, whoever tests them again finds by looking up that way.
 //
 // Truth values that became numbers become masks again: of a value that is one of two constants, by a mask, we also know
 // what others make of either.
@@ -141,6 +142,7 @@ class Simplifier {
     if (isUniform) way = facts_.WayOf(block);
     else if ((branch->opcode == IF_TRUE || branch->opcode == IF_FALSE) && MaskOf(branch, 0) != Unknown)
       way = (MaskOf(branch, 0) == Set) != (branch->opcode == IF_TRUE);
+    if (way < 0) way = WayByEarlierTests(block);
     if (way < 0) return;
     SCInst* decided = isUniform ? Build(compiler_, SIF_CMP_U32, 0, 0, way == 0 ? CondEqual : CondNotEqual)
                                 : Build(compiler_, IF_TRUE, Lanes{way == 0});
@@ -148,6 +150,80 @@ class Simplifier {
     block->InsertBefore(branch, decided);
     branch->Remove();
     compiler_->isClean = false;
+  }
+
+  // A branch's question about a number and a constant. Successor 0 is taken when the answer is yes.
+  struct Question {
+    const SCInst* inst = nullptr;                // null: it asks something else
+    uint32_t source, condition, bits;
+    bool isSigned;
+    uint64_t constant;
+  };
+  static Question QuestionOf(const SCBlock* block) {
+    const SCInst* branch = block->GetBranchInst();
+    if (!branch || block->succs.size() != 2 || block->succs[0] == block->succs[1]) return {};
+    const bool byMask = branch->opcode == IF_TRUE || branch->opcode == IF_FALSE;
+    const SCInst* inst = byMask ? branch->GetSrcDefInst(0) : branch;
+    if (!inst || (byMask && inst->GetDst() != branch->GetSrc(0))) return {};
+    Question q;
+    switch (inst->opcode) {
+      case V_CMP_I16: case V_CMP_U16: q.bits = 16; break;
+      case V_CMP_I32: case V_CMP_U32: case SIF_CMP_I32: case SIF_CMP_U32: q.bits = 32; break;
+      case V_CMP_I64: case V_CMP_U64: q.bits = 64; break;
+      default: return {};
+    }
+    q.isSigned = inst->row().srcType == SCTypeSigned;
+    q.condition = inst->GetCondition();
+    q.source = inst->GetSrc(0)->IsImm();
+    const SCOperand* constant = inst->GetSrc(!q.source);
+    if (!constant->IsImm() || inst->ModifiesSources() || !q.condition || q.condition > CondLessEqual) return {};
+    if (q.source) q.condition = MirrorCondition(q.condition);
+    if (branch->opcode == IF_FALSE) q.condition = InvertCondition(q.condition);
+    q.constant = (q.bits == 64 ? constant->imm : constant->immLow) & ~uint64_t(0) >> (64 - q.bits);
+    q.inst = inst;
+    return q;
+  }
+
+  int32_t WayByEarlierTests(const SCBlock* block) const {
+    const Question q = QuestionOf(block);
+    uint32_t left = 64;                          // blocks that are looked at
+    for (; q.inst && block && left--; block = block->dom.parent) {
+      if (block->preds.size() != 1 || block->IsFuncEntry()) continue;
+      Question earlier = QuestionOf(block->preds[0]);
+      if (!earlier.inst || earlier.bits != q.bits || !IsSameSource(earlier.inst, earlier.source, q.inst, q.source))
+        continue;
+      if (block->preds[0]->succs[0] != block) earlier.condition = InvertCondition(earlier.condition);
+      const int32_t answer = AnswerAfter(earlier, q);
+      if (answer >= 0) return !answer;
+    }
+    return -1;
+  }
+
+  // Of a number for which the answer to an earlier question was yes: 1 yes, 0 no, -1 it depends.
+  static int32_t AnswerAfter(const Question& earlier, const Question& q) {
+    const bool isOrdered = earlier.condition > CondNotEqual;
+    if (isOrdered && q.condition > CondNotEqual && earlier.isSigned != q.isSigned) return -1;
+    const uint64_t most = ~uint64_t(0) >> (64 - q.bits), sign = most / 2 + 1;
+    const uint64_t flip = (isOrdered ? earlier : q).isSigned ? sign : 0;   // so that signed numbers stand in order, too
+    const uint64_t a = earlier.constant ^ flip, b = q.constant ^ flip;
+    uint64_t low = 0, high = most;
+    switch (earlier.condition) {
+      case CondEqual: low = high = a; break;
+      case CondNotEqual: return a != b || q.condition > CondNotEqual ? -1 : q.condition == CondNotEqual;
+      case CondGreater: low = a + (a != most); break;
+      case CondGreaterEqual: low = a; break;
+      case CondLess: high = a - (a != 0); break;
+      case CondLessEqual: high = a; break;
+    }
+    const auto outcome = [](bool always, bool never) { return always ? 1 : never ? 0 : -1; };
+    switch (q.condition) {
+      case CondEqual: return outcome(low == b && high == b, b < low || b > high);
+      case CondNotEqual: return outcome(b < low || b > high, low == b && high == b);
+      case CondGreater: return outcome(low > b, high <= b);
+      case CondGreaterEqual: return outcome(low >= b, high < b);
+      case CondLess: return outcome(high < b, low >= b);
+      default: return outcome(high <= b, low > b);
+    }
   }
 
   enum Mask : uint8_t { Unknown, Clear, Set };   // in the lanes that run: not where others help with derivatives
