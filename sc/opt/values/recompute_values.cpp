@@ -57,7 +57,7 @@ class PressureRemat {
     alive.Assign(*live_->SetsOf(block).out);
     for (SCInst *inst = block->GetLastInst(), *before; inst && !inst->IsPhiOrMarker(); inst = before) {
       before = inst->GetPrevInst();
-      if (!inst->IsTerminatorLike() && alive.Count() > limit) Relieve(inst, alive, limit);
+      if (!inst->IsTerminatorLike() && alive.Count() > limit) Relieve(block, inst, alive, limit);
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
         ForEach(live_->GetDstRange(inst, i), [&](uint32_t r) { alive.Remove(r); });
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
@@ -65,6 +65,7 @@ class PressureRemat {
           if (!alive.Contains(r)) alive.Insert(r);
         });
     }
+    if (alive.Count() > limit) Relieve(block, nullptr, alive, limit);
   }
 
   bool MayRepeat(const SCInst* inst) const {
@@ -73,8 +74,8 @@ class PressureRemat {
            !DependsOnActiveLanes(inst) && !(inst->block->flags & SCBlockDerivatives);
   }
 
-  // Behind `point`, fewer values shall be alive.
-  void Relieve(SCInst* point, SparseBitSet& alive, uint32_t limit) {
+  // Behind `point`, or where the block begins, fewer values shall be alive.
+  void Relieve(SCBlock* block, SCInst* point, SparseBitSet& alive, uint32_t limit) {
     const SCInst* tried = nullptr;
     SparseBitSet::Iterator members(alive);
     for (int32_t r = members.Next(); r >= 0 && alive.Count() > limit; r = members.Next()) {
@@ -90,7 +91,7 @@ class PressureRemat {
         ForEach(live_->GetSrcRange(inst, i), [&](uint32_t d) { gain -= !alive.Contains(d); });
       }
       if (gain <= 0 || !readsValues) continue;
-      Repeat(inst, point);
+      Repeat(inst, block, point);
       ForEach(live_->GetDstRange(inst, 0), [&](uint32_t d) { alive.Remove(d); });
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
         ForEach(live_->GetSrcRange(inst, i), [&](uint32_t d) {
@@ -99,12 +100,13 @@ class PressureRemat {
     }
   }
 
-  void Repeat(SCInst* inst, SCInst* point) {
+  void Repeat(SCInst* inst, SCBlock* block, SCInst* point) {
     SCInst* copy = inst->CloneWithNewRegisters(compiler_->compileArena());
     SCSymbol* symbol = table_.FindOrCreate(kind::VectorTemp, inst->GetDst()->reg, 0);
     if (!table_.SymbolOf(inst->GetDst())) table_.Name(inst->GetDst(), symbol);
     table_.Name(copy->GetDst(), symbol);
-    point->block->InsertAfter(point, copy);
+    if (point) block->InsertAfter(point, copy);
+    else block->InsertAfterPhisAndMarkers(copy);
     changed_ = true;
   }
 
