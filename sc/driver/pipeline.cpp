@@ -272,7 +272,7 @@ const PipelineStep kPipeline[] = {
     {"flush denormals of float results", on<Switch::FlushMinMaxDenorms>, true, CanonicalizeFloatResults},
     {"pack pairs of halves", all<on<Switch::PackHalves>, on<Switch::PackedMath>>, true, PackHalves, DenseNumbers},
     {"pair accesses to local memory", on<Switch::CombineLds>, true, PairLocalAccesses, RemovesStores},
-    {"close gaps in inputs and outputs", no<compute>, false, CloseGapsInNumbers},
+    {"close gaps in inputs and outputs", no<compute>, false, CloseGapsInNumbers, RemovesStores},
     {"recompute values under pressure", on<Switch::RematerialiseAggressively>, true, RecomputeValues},
 
     // Every operand becomes one that its instruction can encode.

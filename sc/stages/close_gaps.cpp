@@ -3,12 +3,15 @@
 //
 //     CloseGapsInRegisters    the vector registers into which vertices' data are fetched
 //     CloseGapsInNumbers      parameters of a vertex program; attributes and fixed inputs of a pixel program
+//
+// A parameter that the program has never defined goes as well, unless outputs are also written to memory.
 #include <algorithm>
 #include <iterator>
 
 #include "sc/core/cfg.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/shader_info.h"
+#include "sc/core/switch_list.h"
 #include "sc/stages/passes.h"
 #include "sc/target/target_info.h"
 
@@ -32,24 +35,49 @@ void Compact(InterfaceEntry* entries, uint32_t& count, Keeps keeps) {
   count = left;
 }
 
+bool IsUndefined(const SCInstExport* out) {
+  bool isUndefined = false;
+  for (uint32_t c = 0; c < 4; ++c) {
+    const SCInst* value = out->channels[c] ? out->GetSrcDefInst(c) : nullptr;
+    if (out->channels[c] && (!value || value->opcode != op::UNDEFINED)) return false;
+    isUndefined |= out->channels[c];
+  }
+  return isUndefined;
+}
+
 void NumberParameters(SCCFG* cfg, SCShaderInfoVS* info) {
   constexpr uint32_t kNone = ~0u;
   uint32_t numbers[33], next = 0;
   std::fill(std::begin(numbers), std::end(numbers), kNone);
-  for (SCInst* inst : cfg->GetMainExitBlock()->insts) {
-    SCOperand* target = inst->opcode == op::EXPORT ? inst->GetDst() : nullptr;
+  const bool keepsAll = info->HasStreamOut();
+  SCInstExport* undefined = nullptr;
+  for (SCInst *inst = cfg->GetMainExitBlock()->GetFirstInst(), *after; inst; inst = after) {
+    after = inst->GetNextInst();
+    SCInstExport* out = inst->As<SCInstExport>();
+    SCOperand* target = out ? out->GetDst() : nullptr;
     if (!target || target->kind != kind::ParamTarget || uint32_t(target->reg) >= std::size(numbers)) continue;
+    if (!keepsAll && IsUndefined(out)) {
+      if (undefined) undefined->Remove();
+      undefined = out;
+      continue;
+    }
     numbers[target->reg] = next;
     target->reg = next++;
   }
-  if (!next) return;
+  if (undefined && (next || cfg->compiler->IsSwitchOn(Switch::NoDummyExports))) {
+    undefined->Remove();
+  } else if (undefined) {            // the hardware waits for one
+    std::fill(std::begin(undefined->channels), std::end(undefined->channels), 0);
+    undefined->GetDst()->reg = next++;
+  }
+  if (!next && !undefined) return;
   Compact(info->outputs, info->outputCount, [&](InterfaceEntry& entry) {
     const uint32_t number = entry.exportIndex < std::size(numbers) ? numbers[entry.exportIndex] : kNone;
     if (number != kNone) entry.exportIndex = number;
     return number != kNone;
   });
   info->paramExportCount = next;
-  info->maxExportIndex = next - 1;
+  info->maxExportIndex = next ? next - 1 : 0;
 }
 
 void NumberAttributes(SCCFG* cfg, SCShaderInfoPS* info) {
