@@ -193,11 +193,11 @@ void db_symbol(const symbol* s, const char* label, int indent) {
   }
 }
 
-void db_decl_positions(const symbol* s) {
+static void db_own_positions(const symbol* s) {
   il_entry_kind kind;
   void* entry = symbol_il_entity(s, kind);
   const source_corresp* entity = entry ? source_corresp_of_entry(entry, kind) : nullptr;
-  if (!entity || !s->position) return;
+  if (!entity || !s->position || s->is_error) return;
   FILE* out = diag.debug_output_file;
   fprintf(out, "%s <%s>, decl_position: %u/%u", s->header->name, symbol_kind_name(s->kind), entity->decl_position.seq,
           entity->decl_position.column);
@@ -223,6 +223,12 @@ void db_decl_positions(const symbol* s) {
     fprintf(out, "    \"%s\", decl_position: %u/%u\n", name.c_str(), b->position.seq, b->position.column);
     show("  specifier range:", b->range);
   }
+}
+
+void db_decl_positions(const symbol* named) {
+  for (const symbol* s : overloads_of(named))
+    if (s->kind != sk_class_template && s->kind != sk_function_template) db_own_positions(s);
+    else for (const symbol* instance : defined_instances(s)) db_own_positions(instance);
 }
 
 uint32_t print_symbol_table_statistics() {

@@ -1,6 +1,7 @@
 // Instances of class templates get their members when something asks for them. The tokens of the template, or of the
 // partial specialisation that fits best, are read as a class definition. What member functions do waits until they're
 // called.
+#include <algorithm>
 #include <utility>
 
 #include "frontend/base/trace.h"
@@ -11,8 +12,10 @@
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/trace_line.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
 #include "frontend/nesting.h"
+#include "frontend/symbols/display.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/class_template.h"
@@ -33,6 +36,23 @@ static template_instance* instance_of(const il_type* class_type) {
 
 template_instance* instance_named(const symbol* s) {
   return s && is_type_name_kind(s->kind) && is_class_type(s->type) ? instance_of(skip_typerefs(s->type)) : nullptr;
+}
+
+std::vector<const symbol*> defined_instances(const symbol* of) {
+  const auto is_defined = [](const symbol* s) {
+    if (s->kind == sk_routine || s->kind == sk_member_function) return bool(s->routine->is_defined);
+    return (s->kind == sk_class_or_struct || s->kind == sk_union) && s->is_defined;
+  };
+  std::vector<const template_instance*> all;
+  for (const auto& [hash, instance] : of->template_supplement->instances)
+    if (instance->instance_symbol && is_defined(instance->instance_symbol)) all.push_back(instance);
+  std::sort(all.begin(), all.end(), [](const template_instance* a, const template_instance* b) {
+    const int order = compare_positions(a->first_use, b->first_use);
+    return order ? order < 0 : symbol_name_text(a->instance_symbol) < symbol_name_text(b->instance_symbol);
+  });
+  std::vector<const symbol*> symbols;
+  for (const template_instance* instance : all) symbols.push_back(instance->instance_symbol);
+  return symbols;
 }
 
 bool keep_member_class(il_type* class_type) {

@@ -31,12 +31,13 @@ int f(int x) {
 struct B {}; struct D : public B {}; enum E { e = 1 + 2 };
 struct S { static const int a = 3; static int b; }; int S::b = 4;
 int v = 5, w(6), x; int g() { if (int y = 7) return y; }
-// PLACES:      a <static data member>, decl_position: [[#@LINE-2]]/29
-// PLACES:      initializer range: [[#@LINE-3]]/31  -- [[#@LINE-3]]/33
-// PLACES:      identifier range: [[#@LINE-4]]/57  -- [[#@LINE-4]]/60
-// PLACES-NEXT: initializer range: [[#@LINE-5]]/62  -- [[#@LINE-5]]/64
-// PLACES:      initializer range: [[#@LINE-5]]/41  -- [[#@LINE-5]]/43
-// PLACES:      D <class or struct>, decl_position: [[#L:@LINE-8]]/21
+template <class T> struct A {}; A<B> a, b; A<E> c; A<D> *d; void h(int); void h(char);
+// PLACES:      a <static data member>, decl_position: [[#@LINE-3]]/29
+// PLACES:      initializer range: [[#@LINE-4]]/31  -- [[#@LINE-4]]/33
+// PLACES:      identifier range: [[#@LINE-5]]/57  -- [[#@LINE-5]]/60
+// PLACES-NEXT: initializer range: [[#@LINE-6]]/62  -- [[#@LINE-6]]/64
+// PLACES:      initializer range: [[#@LINE-6]]/41  -- [[#@LINE-6]]/43
+// PLACES:      D <class or struct>, decl_position: [[#L:@LINE-9]]/21
 // PLACES-NEXT: specifiers range: [[#L]]/14  -- [[#L]]/35
 // PLACES-NEXT: identifier range: [[#L]]/21  -- [[#L]]/21
 // PLACES-NEXT: "B", decl_position: [[#L]]/25
@@ -49,4 +50,7 @@ int v = 5, w(6), x; int g() { if (int y = 7) return y; }
 // PLACES-NEXT: declarator range
 // PLACES-NEXT: identifier range
 // PLACES-NEXT: g <routine>
+// PLACES-COUNT-2: A <class or struct>, decl_position: [[#L+3]]/27
+// PLACES-NOT:  A <class
+// PLACES-COUNT-2: h <routine>, decl_position: [[#L+3]]
 #endif
