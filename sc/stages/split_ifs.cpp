@@ -54,7 +54,9 @@ class IfSplitter {
   // Two blocks, from the header straight to the join.
   static bool FindArms(const SCBlock* header, SCBlock* join, SCBlock* (&arms)[2]) {
     const SCInst* branch = header->GetBranchInst();
-    if (!branch || !branch->GetSrc(0) || branch->GetSrc(0)->kind != kind::MaskTemp) return false;
+    if (!branch || !branch->GetSrc(0)) return false;
+    const uint32_t condition = branch->GetSrc(0)->kind;
+    if (condition != kind::MaskTemp && condition != kind::ScalarTemp) return false;
     if (header->succs.size() != 2 || join->preds.size() != 2) return false;
     for (uint32_t i : {0, 1}) {
       SCBlock* arm = arms[i] = header->succs[i];
@@ -126,8 +128,7 @@ class IfSplitter {
     return true;
   }
 
-  // The first instruction that reads what moves, and its block; null: it is behind the block.
-  // Later ifs are passed over.
+  // The first instruction that reads what moves, and its block; null: it is behind the block. Later ifs are passed over.
   bool FindReader(SCBlock** last, SCInst** reader) {
     uint32_t between = 0;
     auto find = [&](SCBlock* block) -> SCInst* {
@@ -142,12 +143,17 @@ class IfSplitter {
     for (SCBlock* block = join_;;) {
       *last = block;
       if ((*reader = find(block))) break;
-      SCBlock* next = block->GetSuccessor(0);
-      SCBlock* arms[2];
-      if (block->succs.size() == 1 && next->IsIfHeader() && next->region->IsIfThenElse() && next->preds.size() == 1 &&
-          FindArms(next, next->region->exit, arms) && !find(next) && !find(arms[0]) && !find(arms[1])) {
-        block = next->region->exit;
-        if (block->GetFirstInst() && block->GetFirstInst()->IsPhi() && ReadsInPhi(block)) return false;
+      SCBlock *next = FollowerOf(block), *arms[2];
+      if (next && next->IsIfHeader() && next->region->IsIfThenElse() && FindArms(next, next->region->exit, arms)) {
+        const uint32_t before = between;
+        if (!find(next) && !find(arms[0]) && !find(arms[1]) && !ReadsInPhi(next->region->exit)) {
+          block = next->region->exit;
+          continue;
+        }
+        between = before;
+      }
+      if (next) {
+        block = next;
         continue;
       }
       *reader = block->GetBranchInst();
@@ -155,6 +161,13 @@ class IfSplitter {
       break;
     }
     return between >= kWorthwhile && (!*reader || !(*reader)->IsPhi());
+  }
+  // The block that always comes next, in the same rounds of loops.
+  static SCBlock* FollowerOf(const SCBlock* block) {
+    SCBlock* next = block->succs.size() == 1 ? block->succs[0] : nullptr;
+    const bool follows = next && next->preds.size() == 1 && next->extraPreds.empty() && !next->callee &&
+                         next->GetInnermostLoop() == block->GetInnermostLoop();
+    return follows ? next : nullptr;
   }
   bool ReadsInPhi(const SCBlock* block) const {
     bool reads = false;
