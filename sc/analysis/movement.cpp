@@ -1,6 +1,7 @@
 #include "sc/analysis/movement.h"
 
 #include "sc/core/inst_classes.h"
+#include "sc/core/switch_list.h"
 
 namespace sc {
 namespace {
@@ -87,6 +88,16 @@ bool MayRunInVain(const SCInst* load) {
   if (table && table->opcode == op::MERGE && load->GetSrc(0)->size == 8 && table->src(0).opnd->size == 4)
     table = table->GetSrcDefInst(0);   // a pointer of 32 bits, whose upper half is known
   return table && (table->opcode == op::INPUT_REGISTER || table->opcode == op::INPUT_VALUE);
+}
+
+bool SkipsByDescriptor(const SCInst* inst) {
+  if ((!inst->IsBuffer() && !inst->IsImage()) || inst->GetResourceSrcIndex() < 0 || inst->GetSamplerSrcIndex() >= 0)
+    return false;
+  Compiler* compiler = inst->compiler();
+  if (inst->IsLoad() && (inst->flags & SCFlagMaySkip) && !compiler->IsSwitchOn(Switch::NoIndexedTypeCheck)) return true;
+  if (!compiler->IsSwitchOn(Switch::ResourceTypeCheck)) return false;
+  const SCOperand* state = inst->IsStore() ? inst->GetDst() : inst->GetSrc(inst->GetResourceTableSrcIndex());
+  return state && state->kind == kind::UavState;
 }
 
 bool HasFreeRegisters(const SCInst* inst) {

@@ -1,7 +1,7 @@
 // Vector memory: data share, buffers, memory by address, images.
+#include "sc/analysis/movement.h"
 #include "sc/core/shader_info.h"
 #include "sc/emit/assembler.h"
-#include "sc/emit/waits.h"
 
 namespace sc {
 

@@ -1,8 +1,8 @@
 // Scalar arithmetic, program control and scalar memory.
+#include "sc/analysis/movement.h"
 #include "sc/core/shader_info.h"
 #include "sc/core/switch_list.h"
 #include "sc/emit/assembler.h"
-#include "sc/emit/waits.h"
 
 namespace sc {
 

@@ -464,14 +464,4 @@ void WaitPass::Record(const SCInst* inst) {
 
 void InsertWaits(Compiler* compiler) { WaitPass(compiler).Run(); }
 
-bool SkipsByDescriptor(const SCInst* inst) {
-  if ((!inst->IsBuffer() && !inst->IsImage()) || inst->GetResourceSrcIndex() < 0 || inst->GetSamplerSrcIndex() >= 0)
-    return false;
-  Compiler* compiler = inst->compiler();
-  if (inst->IsLoad() && (inst->flags & SCFlagMaySkip) && !compiler->IsSwitchOn(Switch::NoIndexedTypeCheck)) return true;
-  if (!compiler->IsSwitchOn(Switch::ResourceTypeCheck)) return false;
-  const SCOperand* state = inst->IsStore() ? inst->GetDst() : inst->GetSrc(inst->GetResourceTableSrcIndex());
-  return state && state->kind == kind::UavState;
-}
-
 }  // namespace sc

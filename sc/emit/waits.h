@@ -33,7 +33,4 @@ void InsertWaits(Compiler* compiler);
 // Around buffer accesses that the chip doesn't check whole; see range_check.cpp.
 void CheckRanges(SCBlock* block);
 
-// Buffer and image accesses that are skipped when their descriptor says so. They wait for their own result.
-bool SkipsByDescriptor(const SCInst* inst);
-
 }  // namespace sc

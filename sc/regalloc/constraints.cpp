@@ -1,5 +1,6 @@
 #include "sc/regalloc/constraints.h"
 
+#include "sc/analysis/movement.h"
 #include "sc/core/block.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/switch_list.h"
@@ -7,20 +8,13 @@
 
 namespace sc {
 
-bool GivesStatus(const SCInst* inst) {
-  if (!inst->IsLoad()) return false;
+bool MayLackResult(const SCInst* inst) {
+  if (!inst->IsLoad() || !inst->GetDst() || !inst->GetDst()->IsVectorRegister()) return false;
+  if (SkipsByDescriptor(inst) && inst->GetTiedSrcIndex() < 0) return true;
   if (const SCInstMemBuf* buffer = inst->As<SCInstMemBuf>()) return buffer->tfe;
   if (const SCInstFlatBase* flat = inst->As<SCInstFlatBase>()) return flat->tfe;
   const SCInstImage* image = inst->As<SCInstImage>();
   return image && image->imageFlags & (SCInstImage::Tfe | SCInstImage::Lwe);
-}
-
-bool MayBeSkipped(const SCInst* inst) {
-  if (!inst->compiler()->IsSwitchOn(Switch::ResourceTypeCheck) || !inst->IsLoad()) return false;
-  if ((!inst->IsBuffer() && !inst->IsImage()) || inst->GetSamplerSrcIndex() >= 0 || inst->GetTiedSrcIndex() >= 0)
-    return false;
-  const SCOperand* state = inst->GetSrc(inst->GetResourceTableSrcIndex());
-  return state && state->kind == kind::UavState;
 }
 
 int32_t GetSharedSrcIndex(const SCInst* inst) {
@@ -30,7 +24,7 @@ int32_t GetSharedSrcIndex(const SCInst* inst) {
     auto allOn = [dpp](uint32_t i) { return dpp->GetSrc(i) && dpp->GetSrc(i)->immLow == 15; };
     if (dpp->keepOld || !allOn(1) || !allOn(2)) return 4;
   }
-  if (GivesStatus(inst) || MayBeSkipped(inst)) {
+  if (MayLackResult(inst)) {
     const int32_t last = inst->GetSrcCount() - 1;
     return last && inst->GetSrc(last)->IsVectorRegister() ? last : -1;
   }

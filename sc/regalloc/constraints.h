@@ -8,12 +8,9 @@ namespace sc {
 // The source that must have the register of destination 0, or -1: what isn't written of a register keeps its value.
 int32_t GetSharedSrcIndex(const SCInst* inst);
 
-// Whether a status follows the data of a load. Where there is no memory, only the status is written: such a load gets
-// zeros as its last source (SCRegisterAllocator::ShareRegister), and shares their registers.
-bool GivesStatus(const SCInst* inst);
-
-// Whether the descriptor may tell to skip a load, which then gives zeros in the same way.
-bool MayBeSkipped(const SCInst* inst);
+// Whether a load may write nothing, as its descriptor says, or only the status that follows its data, where there is no
+// memory. It gets zeros as its last source (SCRegisterAllocator::ShareRegister), and shares their registers.
+bool MayLackResult(const SCInst* inst);
 
 // The source whose register destination 0 should take for a shorter encoding, or -1: scalar instructions with a
 // constant of 16 bits have one then, and sums of products.

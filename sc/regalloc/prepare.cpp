@@ -88,7 +88,7 @@ void SCRegisterAllocator::Prepare() {
 
 // A source that the instruction overwrites gets a copy that nobody else reads.
 void SCRegisterAllocator::ShareRegister(SCInst* inst) {
-  if (GivesStatus(inst) || MayBeSkipped(inst)) {
+  if (MayLackResult(inst)) {
     SCInst* zeros = Build(compiler_, MERGE, VectorTemp(Dwords(inst->GetDst())));
     for (uint32_t d = 0; d < Dwords(inst->GetDst()); ++d) zeros->SetSrcImm(d, 0);
     zeros->flags |= kSpillCode;

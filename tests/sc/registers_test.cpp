@@ -241,29 +241,33 @@ TEST(Registers, ResultsAndSourcesShareWhatTheyShould) {
   }
 }
 
-// The client may have the chip skip loads whose descriptor isn't one of their kind: they give zero.
+// Where a register chooses the resource, or the client wants it for all that are written, the chip skips loads whose
+// descriptor isn't one of their kind: they give zero.
 TEST(Registers, SkippedLoadsGiveZero) {
-  for (uint32_t family = 1; family <= 7; ++family)
-    for (const bool skips : {false, true}) {
-      ComputeShader shader(family);
-      shader.compiler.switches.SetSwitch(Switch::ResourceTypeCheck);
-      ASSERT_TRUE(shader.Read(R"(s[0]:16 = INPUT_REGISTER
+  for (uint32_t i = 0; i < 28; ++i) {
+    const uint32_t family = i % 7 + 1;
+    const bool skips = i / 7 % 2, isChosen = i / 14;
+    ComputeShader shader(family);
+    if (!isChosen) shader.compiler.switches.SetSwitch(Switch::ResourceTypeCheck);
+    ASSERT_TRUE(shader.Read(R"(s[0]:16 = INPUT_REGISTER
 v[0] = INPUT_REGISTER
 %21.0 = INPUT_VALUE
 v1 = BUFFER_LOAD_DWORD v[0], 0, s[0], %21.0 {offen=1}
 v[1] = V_MOV_B32 v1
 S_ENDPGM)"));
-      AllocateRegisters(&shader.compiler);
-      ASSERT_TRUE(shader.Assemble()) << PrintCFG(shader.compiler.cfg);
-      Executor run(family, shader.client.code);
-      run.memory.Map(0x10000, 256);
-      run.memory.Word(0x10004) = 7;
-      const uint32_t resource[] = {0x10000, 0, 256, SCTargetInfo::GetRawBufferFormatWord(true) | uint32_t(skips) << 31};
-      std::copy(resource, resource + 4, run.waves[0].scalar);
-      for (uint32_t& lane : run.waves[0].vector[0]) lane = 4;
-      ASSERT_EQ("", run.Run()) << PrintCFG(shader.compiler.cfg);
-      EXPECT_EQ(skips ? 0u : 7u, run.waves[0].vector[1][5]) << family << PrintCFG(shader.compiler.cfg);
-    }
+    for (SCInst* inst : shader.compiler.cfg->GetMainEntryBlock()->insts)
+      if (inst->IsLoad() && isChosen) inst->flags |= SCFlagMaySkip;
+    AllocateRegisters(&shader.compiler);
+    ASSERT_TRUE(shader.Assemble()) << PrintCFG(shader.compiler.cfg);
+    Executor run(family, shader.client.code);
+    run.memory.Map(0x10000, 256);
+    run.memory.Word(0x10004) = 7;
+    const uint32_t resource[] = {0x10000, 0, 256, SCTargetInfo::GetRawBufferFormatWord(true) | uint32_t(skips) << 31};
+    std::copy(resource, resource + 4, run.waves[0].scalar);
+    for (uint32_t& lane : run.waves[0].vector[0]) lane = 4;
+    ASSERT_EQ("", run.Run()) << PrintCFG(shader.compiler.cfg);
+    EXPECT_EQ(skips ? 0u : 7u, run.waves[0].vector[1][5]) << family << PrintCFG(shader.compiler.cfg);
+  }
 }
 
 // Some chips touch four registers from the data on, whatever its size: none may lie behind those of the program.

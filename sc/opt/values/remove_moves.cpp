@@ -118,7 +118,8 @@ class SCRegisterTracking {
 
   // Whether it writes that register, and may do so before it has read all sources, or read them again afterwards.
   bool Overwrites(const SCInst* inst, int32_t slot) const {
-    const bool isPlain = inst->kind != SCInstKind::VectorInterp && inst->GetNumDsts() == 1 && inst->GetDst()->size <= 4;
+    const bool isPlain = inst->kind != SCInstKind::VectorInterp && inst->GetNumDsts() == 1 && inst->GetDst() &&
+                         inst->GetDst()->size <= 4;
     if (inst->IsAlu() ? isPlain : !compiler_->IsSwitchOn(Switch::Xnack)) return false;
     for (uint32_t i = 0; i < inst->GetNumDsts(); ++i) {
       const SCOperand* dst = inst->GetDst(i);
