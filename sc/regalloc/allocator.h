@@ -194,6 +194,7 @@ class SCRegisterAllocator {
   void PlaceSpillAddress();
   void MoveSpills();
   void DropSpillAddress();
+  void ForgetSpillAddress(SCInst* address);
   void ForgetThreadIds();
   struct SpillPlace {
     uint32_t number;

@@ -79,7 +79,8 @@ void SCRegisterAllocator::PlaceSpillAddress() {
   SCInst* limit = cfg_->known.fromHardware[HwLdsLimit];
   const bool reaches = !compiler_->targetInfo->NeedsLdsLimitInit() || (limit && limit->GetDst()->kind == kind::M0);
   Hoist hoist(cfg_);
-  if (!reaches || !hoist.Run(address->GetDefInst()) || (limit && !hoist.Run(limit))) return;
+  if (!reaches || !hoist.Run(address->GetDefInst()) || (limit && !hoist.Run(limit)))
+    return ForgetSpillAddress(address->GetDefInst());
   spillAddress_ = Build(compiler_, V_MOV_B32, Register{kind::FixedVector, 4, int32_t(fixedCount_++)}, address);
   hoist.last()->block->InsertAfter(hoist.last(), spillAddress_);
   fixedVectors_.PushBack(spillAddress_->GetDst());
@@ -107,7 +108,11 @@ void SCRegisterAllocator::ForgetThreadIds() {
 void SCRegisterAllocator::DropSpillAddress() {
   if (!spillAddress_) return;
   vector_.usedByAll->ClearBit(spillAddress_->GetDst()->reg);
-  RemoveUnread(std::exchange(spillAddress_, nullptr));
+  ForgetSpillAddress(std::exchange(spillAddress_, nullptr));
+}
+
+void SCRegisterAllocator::ForgetSpillAddress(SCInst* address) {
+  RemoveUnread(address);
   if (compiler_->stage() == SCStageCS) ForgetThreadIds();
   SCInst*& limit = cfg_->known.fromHardware[HwLdsLimit];
   if (!limit || limit->HasReaders() || compiler_->shaderInfo->ldsByteSize) return;

@@ -545,6 +545,8 @@ TEST(UserData, AllFilledRegistersAreCounted) {
       EXPECT_EQ(16u, compile.output.COMPUTE_PGM_RSRC2 >> 1 & 31);
       EXPECT_GE(compile.output.NumSgprs, 16u + __builtin_popcount(groupIds)) << family;
       EXPECT_GE(compile.output.NumVgprs, 3u);
+      EXPECT_EQ(compile.output.NumSgprs, compile.output.stats.scalarRegisters);
+      EXPECT_EQ(compile.output.NumVgprs, compile.output.stats.vectorRegisters);
       EXPECT_EQ(0xFFFF, compile.output.ScratchWaveOffsetReg);
     }
 }
@@ -565,17 +567,21 @@ TEST(UserData, IdsComeWhenTheyAreRead) {
     EXPECT_EQ(c.threadIds, compile.output.COMPUTE_PGM_RSRC2 >> 11 & 3) << c.read;
   }
 
-  // Functions may spill values to local memory, where each thread has its place by all three. This one doesn't.
-  std::string text = "il_cs_2_0\ndcl_num_thread_per_group 4, 4, 4\ndcl_raw_uav_id(0)\ndcl_literal l0, 0, 0, 0, 0\n"
-                     "mov r0.x, vTidInGrp.x\ncall 1\ncall 1\nuav_raw_store_id(0) mem0.x, l0.x, r0.x\nendmain\nfunc 1\n";
-  for (int i = 0; i < 100; ++i) text += "imad r0.x, r0.x, r0.x, r0.x\n";
-  const IlTranslation il(text + "ret\nendfunc\nend\n");
-  ASSERT_TRUE(il.good) << il.messages;
-  sctest::IlCompile compile;
-  compile.description[0].ldsSpillDwords = 4096;
-  compile.SetOption(SCOption_KEEP_CALLS);
-  ASSERT_EQ(0u, compile.Run(4, il.words, 2)) << compile.step << compile.client.printed;
-  EXPECT_EQ(0u, compile.output.COMPUTE_PGM_RSRC2 >> 11 & 3);
+  // Functions may spill values to local memory, where each thread has its place by all three. This one doesn't, nor could
+  // it where M0 has something else at times.
+  for (const char* use : {"", "gds_add_id(1) l0.x, l0.x\n"}) {
+    std::string text = "il_cs_2_0\ndcl_num_thread_per_group 4, 4, 4\ndcl_raw_uav_id(0)\ndcl_gds_id(1) 64\n"
+                       "dcl_literal l0, 0, 0, 0, 0\nmov r0.x, vTidInGrp.x\ncall 1\ncall 1\n" + std::string(use) +
+                       "uav_raw_store_id(0) mem0.x, l0.x, r0.x\nendmain\nfunc 1\n";
+    for (int i = 0; i < 100; ++i) text += "imad r0.x, r0.x, r0.x, r0.x\n";
+    const IlTranslation il(text + "ret\nendfunc\nend\n");
+    ASSERT_TRUE(il.good) << il.messages;
+    sctest::IlCompile compile;
+    compile.description[0].ldsSpillDwords = 4096;
+    compile.SetOption(SCOption_KEEP_CALLS);
+    ASSERT_EQ(0u, compile.Run(4, il.words, 2)) << compile.step << compile.client.printed;
+    EXPECT_EQ(0u, compile.output.COMPUTE_PGM_RSRC2 >> 11 & 3) << use;
+  }
 }
 
 TEST(UserData, ThePlaceOfTheScratchOffsetIsTold) {
