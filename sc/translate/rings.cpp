@@ -140,15 +140,21 @@ void IRTranslator::StoreVertexOnChip(IRInst* inst, const StageOutput& output) {
   }
 }
 
-// The copy program's data. Register 0 has the vertex's place.
+// The copy program's data. Register 0 has the vertex's place: in local memory, behind the vertices that went in.
 void IRTranslator::CopyVertex(IRInst* inst) {
   const SCVertexCopy* copied = compiler->copied;
   const bool isOnChip = compiler->limits->KeepsRingsOnChip();
   if (!copiedPlace_) {
-    SCInst* place = VectorInput(0, 1, 0, 0);
-    copiedPlace_ = Build(compiler, op::V_LSHL_B32, VectorTemp(), place, 2);
-    cfg->GetMainEntryBlock()->Append(copiedPlace_);
-    if (!isOnChip) copiedRing_ = interface->LoadGlobalDescriptor(Copied, cfg->GetMainEntryBlock());
+    SCBlock* entry = cfg->GetMainEntryBlock();
+    copiedPlace_ = Build(compiler, op::V_LSHL_B32, VectorTemp(), VectorInput(0, 1, 0, 0), 2);
+    entry->Append(copiedPlace_);
+    if (isOnChip) {
+      SCInst* before = interface->Load(SCElementKind::LdsEsGsSize, 0, 1, entry);
+      copiedPlace_ = Build(compiler, op::V_ADD_U32, VectorTemp(), before, copiedPlace_);
+      entry->Append(copiedPlace_);
+    } else {
+      copiedRing_ = interface->LoadGlobalDescriptor(Copied, entry);
+    }
   }
   const uint32_t slot = ir->inputs[inst->input()].number % SCVertexCopy::kRegisters;
   if (isOnChip) return ReadVertexOnChip(inst, copiedPlace_, slot);

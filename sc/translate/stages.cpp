@@ -73,7 +73,9 @@ void IRTranslator::DescribeStage() {
     return DescribeGeometry();
   }
   if (info->HasStreamOut() && !info->GetBatchSize()) interface->NeedTable(SCElementKind::StreamOutBuffer);
-  if (compiler->copied) return interface->NeedTable(SCElementKind::InternalGlobalTable);
+  if (compiler->copied)
+    return compiler->limits->KeepsRingsOnChip() ? interface->Need(SCElementKind::LdsEsGsSize, 0, 1)
+                                                : interface->NeedTable(SCElementKind::InternalGlobalTable);
   // The client's code may also have the last word on the numbers of vertex and instance: it leaves them where they were.
   const bool takesNumbers = info->IsLocalVertexShader() && compiler->IsSwitchOn(Switch::IdsFromFetchShader);
   for (const IRInst* inst : ir->entryBlock->insts) {

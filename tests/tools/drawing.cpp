@@ -1033,7 +1033,7 @@ void Drawing::takeEmitted(const sctest::Executor& executor, uint32_t wave, uint3
       if (message.operation & kEmits && all < most) {
         ++all;
         const uint32_t size = record.streamVertexSize[message.stream], stride = size * most;
-        uint32_t onChip = (kVerticesOnChip + part) / 4 + lane * record.gsVsRingItemSize;
+        uint32_t onChip = part / 4 + lane * record.gsVsRingItemSize;
         for (uint32_t stream = 0; stream < message.stream; ++stream) onChip += record.streamVertexSize[stream] * most;
         const uint32_t vertex = emitted[message.stream]++;
         own.push_back(ringsOnChip() ? onChip + vertex * size
