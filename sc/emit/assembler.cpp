@@ -236,7 +236,7 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
     uint32_t missing = 0;
     bool barrier = inst->opcode == S_BARRIER || inst->opcode == FENCE;
     if (barrier && afterBarrier && compiler->IsSwitchOn(Switch::BarrierWorkaround)) missing = 1;
-    afterBarrier = barrier;
+    if (!inst->EmitsNoCode()) afterBarrier = barrier;
 
     uint32_t note = inst->opcode == NOTE ? inst->As<SCInstInternalNote>()->noteKind : 0;
     bool clause = note == 2 || note == 3 || note == 8 || note == 9, scalarClause = note == 4 || note == 5;
@@ -304,6 +304,7 @@ void SCAssembler::RecordRegisterCounts() {
     vgprs = target->RoundDownRegs(target->GetMaxVgprs() / (threads <= 512 ? 2 : threads <= 768 ? 3 : 4), true);
   info->numVgprs = std::max(info->numVgprs, vgprs);
   info->numSgprs = std::max(info->numSgprs, sgprs);
+  if (info->stats) info->stats->vectorRegisters = info->numVgprs, info->stats->scalarRegisters = info->numSgprs;
 }
 
 }  // namespace sc

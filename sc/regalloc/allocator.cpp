@@ -162,7 +162,6 @@ void SCRegisterAllocator::Report() {
   };
   info->numVgprs = std::max(info->numVgprs, count(vector_));
   info->numSgprs = std::max(info->numSgprs, count(scalar_));
-  if (info->stats) info->stats->vectorRegisters = info->numVgprs, info->stats->scalarRegisters = info->numSgprs;
 }
 
 void AllocateRegisters(Compiler* compiler) {

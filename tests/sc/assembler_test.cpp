@@ -375,6 +375,16 @@ TEST(Assembler, Hazards) {
       Hex(Assemble(4, "func main b0 b1\n\nb0 in main:\n" + write + "-> b1\nb1 in main from b0:\n" + lanes).words));
 }
 
+// Some chips want an instruction between two barriers. Markers are none.
+TEST(Assembler, BarriersInARow) {
+  sctest::ComputeShader shader(1);
+  shader.compiler.switches.SetSwitch(Switch::BarrierWorkaround);
+  shader.Read("func main b0 b1\nb0 in main:\nS_BARRIER\nKEEP_ALIVE\nS_BARRIER\n-> b1\nb1 in main from b0:\nS_BARRIER\n"
+              "S_SLEEP 1\nS_BARRIER\nS_ENDPGM\n");
+  EXPECT_TRUE(shader.Assemble());
+  EXPECT_EQ("BF8A0000 BF800000 BF8A0000 BF800000 BF8A0000 BF920001 BF8A0000 BF810000", Hex(shader.client.code));
+}
+
 // The instructions of a block that jumps over `words` words.
 std::string Jump(uint32_t words, bool back) {
   std::string fill;
