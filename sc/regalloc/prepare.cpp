@@ -28,11 +28,13 @@ void SCRegisterAllocator::NameParts() {
     }
 }
 
-// Some chips touch registers behind the 16-bit data of these, which must be the program's, too.
+// Some chips touch registers behind the halves that these store or gather, which must be the program's, too.
 static bool TouchesMore(const SCInst* inst) {
-  const SCInstImage* image = inst->As<SCInstImage>();
-  if (!image || !(image->imageFlags & SCInstImage::D16)) return false;
-  return inst->compiler()->IsSwitchOn(image->IsStore() ? Switch::ImageStoreD16Workaround : Switch::Gather4Workaround);
+  const Compiler* compiler = inst->compiler();
+  if (inst->opcode == IMAGE_GATHER4H_PCK || inst->opcode == IMAGE_GATHER8H_PCK)
+    return compiler->IsSwitchOn(Switch::Gather4Workaround);
+  const SCInstImage* image = inst->IsStore() ? inst->As<SCInstImage>() : nullptr;
+  return image && image->imageFlags & SCInstImage::D16 && compiler->IsSwitchOn(Switch::ImageStoreD16Workaround);
 }
 
 void SCRegisterAllocator::Prepare() {
