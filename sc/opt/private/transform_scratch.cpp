@@ -683,7 +683,12 @@ class SCTransformScratch {
         if (const SCInstMemBuf* access = inst->As<SCInstMemBuf>(); (access && access->addTid) || inst->IsScratch())
           return;
     cfg_->ResetScratchGlobals();
-    for (SCInst* setUp : {cfg_->known.scratchResource, cfg_->known.scratchOffset}) {
+    SCInst* input = nullptr;  // the known offset may be a copy that a lane kept
+    for (SCInst* inst : cfg_->GetMainEntryBlock()->insts)
+      if (inst->opcode == op::INPUT_REGISTER && inst->GetDst()->kind == kind::Sgpr &&
+          inst->GetDst()->reg == info->scratchWaveOffsetSgpr)
+        input = inst;
+    for (SCInst* setUp : {cfg_->known.scratchResource, cfg_->known.scratchOffset, input}) {
       // It may be a copy itself. The hardware doesn't give what was copied any more, so no copy may read it.
       while (setUp && setUp->IsLive() && setUp->opcode == op::MERGE && setUp->GetSrcDefInst(0))
         setUp = setUp->GetSrcDefInst(0);
