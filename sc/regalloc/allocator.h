@@ -281,7 +281,7 @@ class SCRegisterAllocator {
   };
   void AddMoves(const SCOperand* to, uint32_t dword, const SCSource& source);
   void EmitMoves(SCBlock* block, SCInst* before);
-  int32_t TakeSpare(Class& c, bool atAnyCost = false);
+  int32_t TakeSpare(Class& c, bool atAnyCost);
   bool NeedsLaneForCycles() const;
   void BreakCycle(SCBlock* block, SCInst* before, Move& first);
   SCInst* Place(SCBlock* block, SCInst* before, SCInst* inst);

@@ -112,17 +112,18 @@ void SCRegisterAllocator::EmitMoves(SCBlock* block, SCInst* before) {
   }
 }
 
-// A register that no value uses, or -1. One serves all cycles. Where many are in use, it must not cost a wave, unless
-// nothing else helps.
+// A register that no value uses, or -1. One serves all cycles. Unless nothing else helps, it may cost no wave where many
+// are in use, and isn't one more than the client wants.
 int32_t SCRegisterAllocator::TakeSpare(Class& c, bool atAnyCost) {
   constexpr int32_t kMany = 64;
   if (c.spare >= 0) return c.spare;
   const int32_t spare = c.usedByAll->FindClearRange(0, 1);
   if (spare < 0 || uint32_t(spare) >= c.budget + (c.vector ? fixedCount_ : 0)) return -1;
   const SCTargetInfo* target = compiler_->targetInfo;
-  const bool costsWave = !atAnyCost && c.vector && spare > kMany && c.usedByAll->FindNext(spare) < 0 &&
-                         target->WavesForVgprs(spare + 1) < target->WavesForVgprs(spare);
-  if (costsWave) return -1;
+  const bool costsWave =
+      c.vector && spare > kMany && target->WavesForVgprs(spare + 1) < target->WavesForVgprs(spare);
+  const bool isUnwanted = AimOf(c) == Aim::FewRegisters || uint32_t(spare) >= WantedRegisters(c);
+  if (!atAnyCost && c.usedByAll->FindNext(spare) < 0 && (costsWave || isUnwanted)) return -1;
   c.usedByAll->SetBit(spare);
   return c.spare = spare;
 }
@@ -152,7 +153,8 @@ void SCRegisterAllocator::BreakCycle(SCBlock* block, SCInst* before, Move& first
   const Register target = {first.to.kind, 4, first.to.reg};
   const Register source = {first.from->kind, 4, first.from->reg + int32_t(first.dword)};
   const bool swaps = vector && compiler_->targetInfo->HasHardwareOpcode(V_SWAP_B32, false);
-  const int32_t spare = swaps ? -1 : TakeSpare(c);
+  const bool isScalarBesideCondition = !vector && IsSccNeeded(before);
+  const int32_t spare = swaps ? -1 : TakeSpare(c, isScalarBesideCondition);
   if (spare >= 0) {
     SCInst* move = Build(compiler_, vector ? V_MOV_B32 : S_MOV_B32, Register{first.to.kind, 4, spare},
                          Part(first.from, 4 * first.dword, 4));
@@ -167,7 +169,7 @@ void SCRegisterAllocator::BreakCycle(SCBlock* block, SCInst* before, Move& first
     if (!move.done && SameRegister(first.to, move.from, move.dword)) reader = &move;
   const Part b(reader->from, 4 * reader->dword, 4);
   SCInst* last;
-  if (!vector && IsSccNeeded(before)) {  // nothing that computes: the way leads through a lane
+  if (isScalarBesideCondition) {  // nothing that computes: the way leads through a lane
     const int32_t lanes = TakeSpare(vector_, true);
     if (lanes < 0) Fail();
     SCInst* kept =

@@ -325,10 +325,11 @@ b3 in main from b1:
     for (size_t at; (at = scalars.find(from)) != std::string::npos;) scalars.replace(at, from.size(), to);
 
   for (uint32_t family = 1; family <= 7; ++family)
-    for (uint32_t available : {256, 4})  // vector registers
+    for (const char* hasSpare : {"yes", "no vectors", "wants few"})
       for (const std::string& text : {vectors, scalars}) {
         ComputeShader shader(family);
-        shader.description[0].numVGPRsAvailable = available;
+        if (*hasSpare == 'n') shader.description[0].numVGPRsAvailable = 4;
+        if (*hasSpare == 'w') shader.description[0].regAllocStrategy = 2;
         ASSERT_TRUE(shader.Read(text));
         AllocateRegisters(&shader.compiler);
         std::string made;
@@ -343,11 +344,12 @@ b3 in main from b1:
         ASSERT_EQ("", run.Run()) << PrintCFG(shader.compiler.cfg);
         EXPECT_EQ(11u, run.waves[0].vector[2][5]) << family << PrintCFG(shader.compiler.cfg);
         EXPECT_EQ(10u, run.waves[0].vector[3][5]) << family;
-        const std::string exchange = text == scalars    ? "S_MOV_B32 S_MOV_B32 S_MOV_B32"
+        const std::string exchange = text == scalars    ? *hasSpare == 'w' ? "S_XOR_B32 S_XOR_B32 S_XOR_B32"
+                                                                           : "S_MOV_B32 S_MOV_B32 S_MOV_B32"
                                      : family == 7      ? "V_SWAP_B32"
-                                     : available == 256 ? "V_MOV_B32 V_MOV_B32 V_MOV_B32"
+                                     : *hasSpare == 'y' ? "V_MOV_B32 V_MOV_B32 V_MOV_B32"
                                                         : "V_XOR_B32 V_XOR_B32 V_XOR_B32";
-        EXPECT_EQ("S_SUB_U32 " + exchange + " S_BRANCH ", made) << family << " " << available;
+        EXPECT_EQ("S_SUB_U32 " + exchange + " S_BRANCH ", made) << family << " " << hasSpare;
       }
 }
 
