@@ -813,14 +813,19 @@ bool SCInst::CarryNotVcc() const {
 }
 
 bool SCInst::Src1NotVectorReg() const {
-  bool vector1 = GetSrc(1) && GetSrc(1)->IsVectorRegister();
+  auto isVector = [this](uint32_t i) {
+    const SCOperand* source = GetSrc(i);
+    return source &&
+           (source->IsVectorRegister() || source->kind == kind::FixedVector || source->kind == kind::WaveState);
+  };
+  const bool vector1 = isVector(1);
   switch (kind) {
     case SCInstKind::VectorOp2: case SCInstKind::VectorOp2CarryIn: case SCInstKind::VectorOp2MadXk:
     case SCInstKind::VectorOp2Readlane: case SCInstKind::VectorOp2Writelane: return !vector1;
     case SCInstKind::VectorOp2Cndmask: return !vector1 || (GetSrc(0) && GetSrc(0)->IsScalarRegister());
     case SCInstKind::VectorOpc: {
       if (vector1) return false;
-      if (!GetSrc(0) || !GetSrc(0)->IsVectorRegister()) return true;
+      if (!isVector(0)) return true;
       const SCTargetInfo* target = compiler()->targetInfo;   // exchanging the sources would help
       int32_t compare = target->GetCompareOpcode(opcode, GetCondition());
       return compare < 0 || target->GetCompareEntry(compare)->swappedOpcode == 0xFFFF;

@@ -68,7 +68,7 @@ bool SCAssembler::RepeatsCompare(const SCInstScalarOpc* inst) const {
   const SCInst* before = inst->GetPrevInst();
   // The table doesn't tell of these: they are written out with scalar instructions.
   auto changesScc = [](const SCInst* i) {
-    return i->IsGlobalWaveSync() || i->Is<SCInstInternalCF>() || SkipsByDescriptor(i);
+    return i->IsGlobalWaveSync() || i->Is<SCInstInternalCF>() || i->opcode == S_SLEEP || SkipsByDescriptor(i);
   };
   while (before && !before->row().setsScc && !changesScc(before)) before = before->GetPrevInst();
   const SCInstScalarOpc* compare = before ? before->As<SCInstScalarOpc>() : nullptr;

@@ -8,8 +8,12 @@
 
 namespace sc {
 
+static bool IsVector(const SCOperand* operand) {
+  return operand && (operand->IsVectorRegister() || operand->kind == kind::FixedVector);
+}
+
 bool MayLackResult(const SCInst* inst) {
-  if (!inst->IsLoad() || !inst->GetDst() || !inst->GetDst()->IsVectorRegister()) return false;
+  if (!inst->IsLoad() || !IsVector(inst->GetDst())) return false;
   if (SkipsByDescriptor(inst) && inst->GetTiedSrcIndex() < 0) return true;
   if (const SCInstMemBuf* buffer = inst->As<SCInstMemBuf>()) return buffer->tfe;
   if (const SCInstFlatBase* flat = inst->As<SCInstFlatBase>()) return flat->tfe;
@@ -19,14 +23,14 @@ bool MayLackResult(const SCInst* inst) {
 
 int32_t GetSharedSrcIndex(const SCInst* inst) {
   const SCOperand* result = inst->GetDst();
-  if (!result || (!result->IsVectorRegister() && !result->IsScalarRegister())) return -1;
+  if (!IsVector(result) && !(result && result->IsScalarRegister())) return -1;
   if (const SCInstVectorAluDPP* dpp = inst->As<SCInstVectorAluDPP>()) {
     auto allOn = [dpp](uint32_t i) { return dpp->GetSrc(i) && dpp->GetSrc(i)->immLow == 15; };
     if (dpp->keepOld || !allOn(1) || !allOn(2)) return 4;
   }
   if (MayLackResult(inst)) {
     const int32_t last = inst->GetSrcCount() - 1;
-    return last && inst->GetSrc(last)->IsVectorRegister() ? last : -1;
+    return last && IsVector(inst->GetSrc(last)) ? last : -1;
   }
   if (inst->opcode == op::V_INTERP_P2_F32) return 3;
   if (inst->row().accumulates) return 2;

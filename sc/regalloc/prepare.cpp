@@ -90,24 +90,30 @@ void SCRegisterAllocator::Prepare() {
 
 // A source that the instruction overwrites gets a copy that nobody else reads.
 void SCRegisterAllocator::ShareRegister(SCInst* inst) {
+  const SCOperand* result = inst->GetDst();
+  const bool isFixed = result && result->kind == kind::FixedVector;
+  const int32_t place = isFixed ? result->reg : -1;
   if (MayLackResult(inst)) {
-    SCInst* zeros = Build(compiler_, MERGE, VectorTemp(Dwords(inst->GetDst())));
+    SCInst* zeros = Build(compiler_, MERGE, Register{result->kind, result->size, place});
     for (uint32_t d = 0; d < Dwords(inst->GetDst()); ++d) zeros->SetSrcImm(d, 0);
     zeros->flags |= kSpillCode;
     inst->block->InsertBefore(inst, zeros);
     inst->SetSrc(inst->GetSrcCount(), zeros->GetDst());
+    if (isFixed) fixedVectors_.PushBack(zeros->GetDst());
     return CountOperands(zeros);
   }
   const int32_t i = GetSharedSrcIndex(inst);
-  if (i < 0 || !ClassOf(inst->GetDst())) return;
+  if (i < 0 || !(ClassOf(result) || isFixed)) return;
   const SCSource source = inst->src(i);
-  const Register copy = {inst->GetDst()->kind, int32_t(source.size + 3) & ~3};
+  if (isFixed && source.opnd->kind == result->kind && source.opnd->reg + source.subloc / 4 == place) return;
+  const Register copy = {result->kind, int32_t(source.size + 3) & ~3, place};
   SCInst* whole = Build(compiler_, MERGE, copy);
   whole->SetSrcSubloc(0, source.opnd, source.subloc, copy.size, 0);
   whole->flags |= kSpillCode;
   inst->block->InsertBefore(inst, whole);
   inst->SetSrc(i, whole->GetDst());
   inst->SetSrcSize(i, source.size);
+  if (isFixed) fixedVectors_.PushBack(whole->GetDst());
   CountOperands(whole);
 }
 

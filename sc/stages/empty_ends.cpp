@@ -15,7 +15,8 @@ void EmptyExit(SCBlock* exit) {
   if (!before || !IsOnlyWay(before, exit) || before->IsMainEntry() || before->GetBranchInst()) return;
   for (SCInst *inst = exit->GetFirstInst(), *next; inst; inst = next) {
     next = inst->GetNextInst();
-    if (!inst->IsAlu() && !inst->IsExport() && inst->opcode != op::MERGE) return;
+    if (inst->IsPhi() || inst->opcode == op::FENCE) return;
+    if (inst->IsTerminatorLike() || inst->opcode == op::S_ENDPGM) continue;
     inst->Unlink();
     before->Append(inst);
   }

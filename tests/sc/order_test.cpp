@@ -65,7 +65,8 @@ TEST(Order, EachStrategyDoesTheSame) {
   EXPECT_GT(made, declined);
 }
 
-// The second value is the middle of the first one; the fourth one takes from the third what both have.
+// The second value is the middle of the first one; the fourth one takes from the third what both have, and the fifth
+// from the fourth.
 TEST(Order, WideValuesShareTheirParts) {
   ComputeShader shader(4);
   ASSERT_TRUE(shader.Read(R"(v[0]:16 = INPUT_REGISTER
@@ -80,11 +81,13 @@ v7 = V_ADD_U32 v6, 5
 v8 = V_ADD_U32 v6, 6
 v9:12 = MERGE v7, v0, v8
 v10:12 = MERGE v7, v1, v8
-KEEP_ALIVE v9, v10)"));
+v11:12 = MERGE v7, v2, v8
+KEEP_ALIVE v9, v10, v11)"));
   sc::MergeDefinitions(shader.compiler.cfg->GetMainEntryBlock());
   const std::string code = PrintCFG(shader.compiler.cfg);
   EXPECT_NE(std::string::npos, code.find("V_XOR_B32 v4[8:4], v4[0:4]")) << code;
   EXPECT_NE(std::string::npos, code.find("v10:12 = MERGE v9[0:4], v1, v9[8:4]")) << code;
+  EXPECT_NE(std::string::npos, code.find("v11:12 = MERGE v10[0:4], v2, v10[8:4]")) << code;
 }
 
 // Of an address, the part that takes more registers on its way comes first.

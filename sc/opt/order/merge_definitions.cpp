@@ -57,6 +57,18 @@ bool ReadAsSlice(const SCInst* earlier, SCInst* later) {
   return true;
 }
 
+// What the part was, if the earlier value has it from one in front of it.
+SCSource PartOf(const SCInst* earlier, uint32_t part) {
+  constexpr uint32_t kMostInARow = 16;
+  SCSource source = earlier->src(part);
+  for (uint32_t i = 0; i < kMostInARow; ++i) {
+    const SCInst* from = source.opnd->GetDefInst();
+    if (!from || !IsDefinition(from) || !HasSameShape(from, earlier) || source.subloc != BytesBefore(from, part)) break;
+    source = from->src(part);
+  }
+  return source;
+}
+
 // The value is read only as that part of wide ones.
 bool ServesMergesAlone(const SCOperand* value, uint32_t part) {
   constexpr uint32_t kMostReaders = 16;
@@ -71,7 +83,7 @@ void ShareParts(const SCInst* earlier, SCInst* later) {
   uint32_t shared = 0;
   for (uint32_t i = 0; i < later->GetSrcCount(); ++i)
     for (uint32_t j = 0; j < earlier->GetSrcCount(); ++j) {
-      if (!IsSame(earlier->src(j), later->src(i))) continue;
+      if (!IsSame(PartOf(earlier, j), later->src(i))) continue;
       if (i != j || !ServesMergesAlone(later->GetSrc(i), i) || later->src(i).size % 4) return;
       shared |= 1u << i;
     }

@@ -122,22 +122,24 @@ void BlockOrders::ChooseStrategies() {
   auto add = [this](std::initializer_list<uint32_t> some) {
     for (uint32_t strategy : some) strategies_[strategyCount_++] = strategy;
   };
-  const bool byLiveness = compiler_->IsSwitchOn(Switch::ScheduleByLiveness);
+  constexpr uint32_t kNamed[] = {Identical, Identical, Group, Latency1, Latency2};
+  const bool byLiveness = compiler_->IsSwitchOn(Switch::ScheduleByLiveness),
+             byGroups = (wanted < SCScheduleWaveBased && kNamed[wanted] == Group) ||
+                        compiler_->shaderInfo->GetMinVgprStrategyBit(SCSaveBySchedule);
   if (wanted == 0 || wanted > SCScheduleListUser || byLiveness) {
     add({Identical});
     if (byLiveness) add({Iterative});
-    if (compiler_->shaderInfo->GetMinVgprStrategyBit(SCSaveBySchedule)) add({Group});
+    if (byGroups) add({Group});
     add({Latency1});
     for (uint32_t list = List1; list <= List7; ++list) add({list});
   } else if (wanted == SCScheduleWaveBased) {
     add({Identical, Iterative});
   } else if (wanted < SCScheduleWaveBased) {
-    constexpr uint32_t kNamed[] = {Identical, Identical, Group, Latency1, Latency2};
     add({kNamed[wanted]});
   } else {
     add({wanted == SCScheduleListUser ? uint32_t(List1) : List1 + wanted - SCScheduleList1});
   }
-  if (wanted != SCScheduleListUser || byLiveness) return;
+  if (wanted != SCScheduleListUser) return;
   overridden_ = true;
   for (const auto& windows : compiler_->description()->scheduleWindows)
     for (uint32_t window : windows) overridden_ &= window != 0;
