@@ -14,6 +14,7 @@ namespace sc {
 namespace {
 
 constexpr uint32_t kWorthwhile = 10;     // instructions between the two
+constexpr uint32_t kFarEnough = 200;     // likewise: loads are done by then
 
 class IfSplitter {
  public:
@@ -143,7 +144,7 @@ class IfSplitter {
     for (SCBlock* block = join_;;) {
       *last = block;
       if ((*reader = find(block))) break;
-      SCBlock *next = FollowerOf(block), *arms[2];
+      SCBlock *next = between < kFarEnough ? FollowerOf(block) : nullptr, *arms[2];
       if (next && next->IsIfHeader() && next->region->IsIfThenElse() && FindArms(next, next->region->exit, arms)) {
         const uint32_t before = between;
         if (!find(next) && !find(arms[0]) && !find(arms[1]) && !ReadsInPhi(next->region->exit)) {
