@@ -34,6 +34,7 @@ bool WritesEarly(const SCInst* inst, bool vectors) {
     case INDEXED_WRITE_UNIFORM:
     case LANE_ID:
     case ACTIVE_LANE_INDEX: return true;
+    // The chips that interpolate halves in another way.
     case V_INTERP_P1_F32: return inst->compiler()->description()->stageFlags & SCStageFlagHalvesFromCorner;
     default: return !vectors && inst->IsVectorAlu() && inst->GetNumDsts() > 1;  // its lane mask
   }
