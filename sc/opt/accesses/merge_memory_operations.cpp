@@ -266,7 +266,7 @@ class SCMergeMemOpPass {
   void AddStore(SCInst* inst, Access access) {
     const int32_t offset = inst->As<SCInstMemBuf>()->immOffset;
     bool fits = stores_ && Fits(stores_, inst, access.family, nullptr) && Follows(inst, stores_->elements.back().inst);
-    if (fits)
+    if (fits && (StateIndex(inst) >= 0 || !inst->HasReaders()))
       for (const SCMergeMemOpElement& other : stores_->elements)
         if (other.offset == offset && other.access.bytes == access.bytes &&
             IsSameSource(other.inst->src(2), inst->src(2))) {
