@@ -61,8 +61,8 @@ void SCValueFacts::Compute() {
       for (const SCUse& use : inst->GetDst()->uses) {
         if (!reachable_[use.inst->block->id]) continue;
         if (use.inst->IsControlFlow()) OpenWays(use.inst->block);
-        else if (use.inst->opcode == MERGE) List(use.inst);    // its readers look through it
         else Visit(use.inst);
+        if (use.inst->opcode == MERGE) List(use.inst);         // its readers look through it
       }
       continue;
     }
@@ -231,9 +231,13 @@ Value SCValueFacts::EvaluatePhi(const SCInst* phi) const {
     const int32_t way = from->GetSuccIndex(block);
     if (!(ways_[from->id] >> std::min<uint32_t>(way, kWays) & 1)) continue;
     const SCSource& source = phi->src(i);
-    if (!source.opnd || source.subloc || source.size != phi->GetDst()->size) return Value::Any();
+    if (!source.opnd || source.size != phi->GetDst()->size) return Value::Any();
     Value one = Value::Any();
-    if (source.opnd->IsImm()) {
+    if (source.size == 4) {
+      one = RangeOfPart(source.opnd, source.subloc);
+    } else if (source.subloc) {
+      return one;
+    } else if (source.opnd->IsImm()) {
       one.state = Value::Constant;
       one.words[0] = source.opnd->immLow, one.words[1] = source.size == 8 ? source.opnd->immHigh : 0;
       one.low = one.high = one.words[0];
@@ -247,8 +251,20 @@ Value SCValueFacts::EvaluatePhi(const SCInst* phi) const {
   return all;
 }
 
+// Of 64 bits.
+Value SCValueFacts::EvaluateMerge(const SCInst* merge) const {
+  if (merge->GetDst()->size != 8 || merge->GetSrcCount() != 2 || merge->src(0).size != 4) return Value::Any();
+  const Value low = RangeOf(merge, 0), high = RangeOf(merge, 1);
+  if (low.state == Value::NotYet || high.state == Value::NotYet) return Value();
+  if (low.state != Value::Constant || high.state != Value::Constant) return Value::Any();
+  Value both = low;
+  both.words[1] = high.low;
+  return both;
+}
+
 Value SCValueFacts::Evaluate(const SCInst* inst) const {
   if (inst->IsPhi()) return EvaluatePhi(inst);
+  if (inst->opcode == MERGE) return EvaluateMerge(inst);
   if (!inst->GetSrcCount() || inst->flags & SCFlagKeep || ReachesOtherLanes(inst)) return Value::Any();
   const SCOperand* result = inst->GetDst();
   const bool selects = inst->IsCompare() && (result->kind != kind::MaskTemp || inst->MayReuseCompare());   // by what it finds

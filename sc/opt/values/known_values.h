@@ -75,6 +75,7 @@ class SCValueFacts : public SCKnownValues {
   SC_CurrentValue RangeOfPart(const SCOperand* operand, uint32_t first) const;
   bool IsSureOfFloats(const SCInst* inst, const SCValue& result) const;
   SC_CurrentValue EvaluatePhi(const SCInst* phi) const;
+  SC_CurrentValue EvaluateMerge(const SCInst* merge) const;
   SC_CurrentValue EvaluateRange(const SCInst* inst) const;
   void Visit(SCInst* inst);
   void List(SCInst* inst);

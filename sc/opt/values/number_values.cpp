@@ -291,6 +291,9 @@ class Simplifier {
       move = Build(compiler_, LANEMASK_MOV, To(result), Lanes{value.words[0] != 0});
     } else if (result->size == 4) {
       move = Build(compiler_, result->IsVectorRegister() ? V_MOV_B32 : S_MOV_B32, To(result), value.low);
+    } else if (result->size == 8) {
+      const uint64_t number = value.words[0] | uint64_t(value.words[1]) << 32;
+      move = Build(compiler_, result->IsVectorRegister() ? V_MOV_B64 : S_MOV_B64, To(result), number);
     } else {
       return false;
     }
