@@ -142,15 +142,22 @@ bool PeepholeMatcher::Match(PeepholeMatchContext* match, const PeepholePattern& 
   if (pattern.never || (pattern.inexact && !pattern.exactIf && compiler_->shaderInfo->AllowsEveryInst())) return false;
   if (!MayMatch(pattern, root)) return false;
   // Each instruction whose sources 0 and 1 may change places is tried in both orders: bit k of `order` is that of the
-  // k-th one on the way.
+  // k-th one on the way. The other order may be better: the sum of two products, of which one has other readers.
+  const int32_t most = BenefitOf(pattern);
   uint32_t commutative = 0;
+  bool matches = false;
+  PeepholeMatchContext another;
   for (uint32_t order = 0; order < 1u << commutative || !order; ++order) {
-    *match = {};
-    match->compiler = compiler_, match->uniformity = uniformity_, match->pattern = &pattern;
-    match->benefit = BenefitOf(pattern);
-    if (MatchInOrder(match, root, order, &commutative)) return true;
+    PeepholeMatchContext* attempt = matches ? &another : match;
+    *attempt = {};
+    attempt->compiler = compiler_, attempt->uniformity = uniformity_, attempt->pattern = &pattern;
+    attempt->benefit = most;
+    if (!MatchInOrder(attempt, root, order, &commutative)) continue;
+    if (matches && another.benefit > match->benefit) *match = another;
+    matches = true;
+    if (match->benefit == most) break;
   }
-  return false;
+  return matches;
 }
 
 // A target that takes over an inner result stands where that was computed, with all that go in front of it. What it

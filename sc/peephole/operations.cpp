@@ -86,6 +86,8 @@ uint32_t UnsignedBits(const SCInst* inst, uint32_t steps) {
     case V_ASHRREV_I32: return shiftRight(1, 0, true);
     case S_LSHR_B32: case V_LSHR_B32: return shiftRight(0, 1, false);
     case V_LSHRREV_B32: return shiftRight(1, 0, false);
+    case S_LSHL_B32: case V_LSHL_B32:
+      return inst->GetSrc(1)->IsImm() ? std::min(bits(0) + (inst->GetSrc(1)->immLow & 31), 32u) : 32;
     case S_MOV_B32: case V_MOV_B32: return bits(0);
     case V_BFE_U32: return inst->GetSrc(2)->IsImm() ? std::min(bits(0), inst->GetSrc(2)->immLow & 31) : bits(0);
     default: return 32;
@@ -176,7 +178,7 @@ uint32_t ResultKinds(const SCInst* inst, uint32_t steps) {
   const auto kinds = [&](uint32_t i) { return steps ? SourceKinds(inst, i, steps - 1) : uint32_t(FloatAny); };
   switch (inst->opcode) {
     case V_CVT_F32_U32: case V_CVT_F64_U32: case V_CVT_F32_UBYTE0: case V_CVT_F32_UBYTE1: case V_CVT_F32_UBYTE2:
-    case V_CVT_F32_UBYTE3: return FloatZero;
+    case V_CVT_F32_UBYTE3: case V_CUBEID_F32: return FloatZero;
     case V_CVT_F16_U16: return FloatZero | FloatInfinity;
     case V_CVT_F32_I32: case V_CVT_F64_I32: case V_CVT_F16_I16: return FloatZero | FloatNegative;
     case V_CVT_F16_F32: case V_CVT_PKRTZ_F16_F32: return FloatAny & ~FloatSignaling;
@@ -412,7 +414,8 @@ bool CanLoadAt(const SCInst* load, const SCInst* place) {
   const SCInst* inst = place->GetPrevInst();
   for (uint32_t steps = 0; inst && steps < kFarthest; ++steps, inst = inst->GetPrevInst()) {
     if (inst == load) return true;
-    if (inst->IsStore() || inst->IsAtomic() || inst->opcode == FENCE || inst->opcode == S_BARRIER) return false;
+    const bool writes = (inst->IsStore() || inst->IsAtomic()) && !inst->IsDataShare();
+    if (writes || inst->opcode == FENCE || inst->opcode == S_BARRIER) return false;
   }
   return false;
 }

@@ -49,6 +49,17 @@ bool CanFactorOut(const Match& match) {
   return match.compiler->IsSwitchOn(Switch::Reassociate) && (isFused || FlushesDenormals(match)) &&
          product->GetSrcNeg(i) == sum->GetSrcNeg(j) && product->GetSrcAbs(i) == sum->GetSrcAbs(j);
 }
+// Of more than three products with one factor, the rules for four are tried first.
+bool EndsSum(const SCInst* sum, const PeepholePlace& factor) {
+  for (const SCUse& use : sum->GetDst()->uses) {
+    const SCInst* next = use.inst;
+    if (next->opcode != sum->opcode || use.srcIndex != 2) continue;
+    const SCInstVectorAlu *a = sum->AsVectorAlu(), *b = next->AsVectorAlu();
+    const bool sameFactor = next->GetSrc(0) == factor.opnd || next->GetSrc(1) == factor.opnd;
+    if (sameFactor && a->roundMode == b->roundMode && DenormModeMeet(a->denormMode, b->denormMode) >= 0) return false;
+  }
+  return true;
+}
 
 // ---- Scaled and clamped results
 

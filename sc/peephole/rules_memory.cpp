@@ -149,8 +149,15 @@ bool HasLevelZero(const Match& match) {
 
 // ---- Messages: a vertex, and the end of its strip, at once
 
+SCInst* MessageBefore(const SCInst* message) {
+  constexpr uint32_t kFarthest = 100;
+  SCInst* inst = message->GetPrevInst();
+  for (uint32_t steps = 0; inst && inst->opcode != S_SENDMSG; ++steps, inst = inst->GetPrevInst())
+    if (steps == kFarthest || inst->MustStay()) return nullptr;
+  return inst;
+}
 bool PatternEmitCutToEmitThenCut(const Match& match) {
-  const SCInst *cut = match.GetMatchedInst(0), *emit = cut->GetPrevInst();
+  const SCInst *cut = match.GetMatchedInst(0), *emit = MessageBefore(cut);
   return emit && emit->opcode == S_SENDMSG && emit->GetSrc(0) == cut->GetSrc(0) && !emit->HasReaders() &&
          emit->As<SCInstScalarOppMisc>()->mode == msg::Emit &&
          emit->As<SCInstScalarOppMisc>()->stream == cut->As<SCInstScalarOppMisc>()->stream;
@@ -237,7 +244,7 @@ void DropLevel(const Match& match) {
 void PatternEmitCutToEmitThenCut(const Match& match) {
   SCInst* both = match.GetReplacementInst(0);
   both->As<SCInstScalarOppMisc>()->mode = msg::EmitThenCut;
-  both->GetPrevInst()->Remove();
+  check::MessageBefore(both)->Remove();
 }
 
 void PatternCvtImageStoretoImageStoreD16(const Match& match) {
