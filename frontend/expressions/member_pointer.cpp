@@ -132,9 +132,11 @@ void build_member_selection_by_pointer(const operator_use& use) {
   const expr_operator_kind op = through_pointer ? eok_pm_points_to_field : eok_pm_field;
   il_expr_node* node =
       is_object ? make_lvalue_operation(op, type, object) : make_operation(op, rvalue_type_of(type), object);
+  const bool is_xvalue = !through_pointer && use.left.is_xvalue;
   ref_entry* references = through_pointer ? nullptr : use.left.references;  // whoever reads the member reads these
   make_operand_from_expr_with_lvalueness(node, use.left);
   use.left.references = references;
+  use.left.is_xvalue = is_xvalue;
   mark_runtime_value(use.left);
 }
 

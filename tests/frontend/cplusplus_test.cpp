@@ -74,7 +74,7 @@ TEST(CPlusPlus, RvalueReferencesAndNullptr) {
           void test() {
             IS(sizeof(f(make())) == 1) IS(sizeof(f(move(s))) == 1) IS(sizeof(f(s)) == 3) IS(sizeof(f(c)) == 2)
             IS(sizeof(g(3)) == 1) IS(sizeof(g(i)) == 2) IS(sizeof(g((int &&)i)) == 1)
-            IS(sizeof(h(p)) == 2)
+            IS(sizeof(h(p)) == 2) IS(sizeof(f(static_cast<Has &&>(has()).*&Has::s)) == 1)
             IS(sizeof(f(static_cast<S &&>(s))) == 1)
             S &&r = make(); IS(sizeof(f(r)) == 3) S a(r), b(move(a)); a = make(); Only o(only()); Has h = has();
           })",
