@@ -406,7 +406,7 @@ bool IsReassociationSafe(const SCInst* inner, const SCInst* outer) {
 bool CanFoldBufferOffset(const SCInstMemBuf* access, int64_t addend) {
   const int64_t offset = access->immOffset + addend;
   if (offset < 0 || offset >= 4096) return false;
-  return !IsPrivate(access) || !access->compiler()->IsSwitchOn(Switch::BoundsCheckScratch);
+  return !PrivateArrayOf(access) || !access->compiler()->IsSwitchOn(Switch::BoundsCheckScratch);
 }
 
 bool CanLoadAt(const SCInst* load, const SCInst* place) {
@@ -429,10 +429,11 @@ void CopyAccessFields(const SCInst* from, SCInst* to) {
   to->flags |= from->flags & SCFlagMaySkip;
 }
 
-bool IsPrivate(const SCInst* access) {
+const SCOperand* PrivateArrayOf(const SCInst* access) {
+  const auto isState = [](const SCOperand* operand) { return operand && operand->kind == kind::ScratchGlobalState; };
   for (const SCSource& source : access->srcs())
-    if (source.opnd && source.opnd->kind == kind::ScratchGlobalState) return true;
-  return access->GetDst() && access->GetDst()->kind == kind::ScratchGlobalState;
+    if (isState(source.opnd)) return source.opnd;
+  return isState(access->GetDst()) ? access->GetDst() : nullptr;
 }
 
 bool IsDsAddressFoldSafe(const PeepholeMatchContext& match, const SCInst* access, const SCOperand* address) {

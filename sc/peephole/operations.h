@@ -89,7 +89,7 @@ bool IsReassociationSafe(const SCInst* inner, const SCInst* outer);
 bool CanFoldBufferOffset(const SCInstMemBuf* access, int64_t addend);
 bool CanLoadAt(const SCInst* load, const SCInst* place);   // … as well: near behind it, and nobody writes in between
 void CopyAccessFields(const SCInst* from, SCInst* to);
-bool IsPrivate(const SCInst* access);   // to private memory
+const SCOperand* PrivateArrayOf(const SCInst* access);   // its state; null: it isn't private memory
 bool IsDsAddressFoldSafe(const PeepholeMatchContext& match, const SCInst* access, const SCOperand* address);
 
 // ---- Sources of new instructions

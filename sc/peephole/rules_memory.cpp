@@ -2,6 +2,8 @@
 // needn't be done again.
 #include "sc/analysis/data_share.h"
 #include "sc/analysis/uniformity.h"
+#include "sc/core/cfg.h"
+#include "sc/core/object_descriptor.h"
 #include "sc/core/switch_list.h"
 #include "sc/peephole/operations.h"
 #include "sc/target/target_info.h"
@@ -32,11 +34,19 @@ int64_t Addend(const Match& match) {
 
 namespace check {
 
+// A private array may move to registers, if it isn't too large. None of them has a negative number.
+static bool MayLieInRegisters(const SCInst* access) {
+  const SCOperand* state = PrivateArrayOf(access);
+  if (!state) return false;
+  const Compiler* compiler = access->compiler();
+  const auto& arrays = compiler->cfg->scratchGlobals;
+  return uint32_t(state->reg) >= arrays.size() || arrays[state->reg]->size < 4 * compiler->targetInfo->GetVgprBudget();
+}
+
 bool FoldsOffset(const Match& match) {
   const SCInst* access = Access(match);
   const int64_t addend = Addend(match);
-  // A private array may move to registers, of which none has a negative number.
-  if (IsPrivate(access) && !HasConstantAddress(match) &&
+  if (MayLieInRegisters(access) && !HasConstantAddress(match) &&
       !FitsUnsignedBits(match.GetMatchedInst(0), match.GetMatchedSrcIndex(0, 0), 31))
     return false;
   if (const SCInstMemBuf* buffer = access->As<SCInstMemBuf>()) return CanFoldBufferOffset(buffer, addend);
