@@ -101,6 +101,8 @@ bool has_type_of_parameter(const il_constant& value, uint32_t position, const de
 }
 
 bool match_constant(il_constant* value, const il_constant* pattern, deduced_args& deduced) {
+  if (value->kind == ck_integer && pattern->kind == ck_integer)          // template <class T, T N>: its type comes later
+    return compare_integer_constants(value, pattern) == 0;
   if (pattern->kind != ck_template_param) return constants_are_equal(value, pattern);
   if (!is_parameter_itself(pattern))                       // nothing can be said yet
     return !deduced.is_ordering || (value->kind == ck_template_param && !is_parameter_itself(value));

@@ -80,6 +80,10 @@ TEST(Templates, InstancesAndDeduction) {
           int a[3], i = f(X<char, 3>(), &a) + f(&a, X<char, 3>()) + f(&a, X<int, 3>());
           int j = f(X<char, 4>(), &a);)",
        "3:307"},
+      // So is the 2 of X<T, 2>, until T is known.
+      {R"(template <class T, T N> struct X { }; template <class T> T f(X<T, 2>); template <class> struct Y; template <class T> struct Y<X<T, 2> > { char a[3]; };
+          )" IS("sizeof(f(X<long, 2>())) == sizeof(long) && sizeof(Y<X<char, 2> >) == 3") "int i = f(X<long, 3>());",
+       "3:307"},
       {R"(template <class T> struct A { int a; }; template <class T> struct B : A<float>, A<T> { void f() { a = 0; } int g() { return B::a; } };
           void f(B<int> b) { b.f(); }
           int g(B<int> b) { return b.g(); })",
