@@ -720,6 +720,9 @@ class call_deduction {
   // Is there something to deduce? Not what is given, nor what is computed from parameters.
   bool has_open_parameter(il_type* pattern) const {
     auto is_open = [&](uint32_t position) { return position >= explicit_count_; };
+    auto is_open_template = [&](const template_symbol_supplement& t) {
+      return t.is_stand_in && is_open(t.stand_in_position);
+    };
     auto is_open_constant = [&](const il_constant* c) { return is_parameter_itself(c) && is_open(c->tp_position); };
     return traverse_type_tree(
         pattern,
@@ -729,10 +732,11 @@ class call_deduction {
           if (t->kind == tk_template_param) return is_open(t->template_param_supplement->position);
           if (t->kind == tk_array) return t->bound_is_dependent_constant && is_open_constant(t->array_bound_dependent);
           if (!is_class_kind(t->kind) || !t->is_nonreal) return false;
-          if (t->symbol->class_supplement->instance->of->is_stand_in) return true;
+          if (is_open_template(*t->symbol->class_supplement->instance->of)) return true;
           for (const il_template_arg* arg = t->class_supplement->template_args; arg; arg = arg->next) {
             if (arg->kind == tak_nontype && is_open_constant(arg->constant)) return true;
-            if (arg->kind == tak_template && arg->assoc_template->symbol->template_supplement->is_stand_in) return true;
+            if (arg->kind == tak_template && is_open_template(*arg->assoc_template->symbol->template_supplement))
+              return true;
           }
           return false;
         },

@@ -80,6 +80,9 @@ TEST(Templates, InstancesAndDeduction) {
           int a[3], i = f(X<char, 3>(), &a) + f(&a, X<char, 3>()) + f(&a, X<int, 3>());
           int j = f(X<char, 4>(), &a);)",
        "3:307"},
+      {R"(template <class T> struct A { A(int); }; template <template <class> class X, class T> char (&f(X<int>, T))[1]; )"
+           IS("sizeof(f<A>(1, 2)) == 1"),
+       ""},
       // So is the 2 of X<T, 2>, until T is known.
       {R"(template <class T, T N> struct X { }; template <class T> T f(X<T, 2>); template <class> struct Y; template <class T> struct Y<X<T, 2> > { char a[3]; };
           )" IS("sizeof(f(X<long, 2>())) == sizeof(long) && sizeof(Y<X<char, 2> >) == 3") "int i = f(X<long, 3>());",
