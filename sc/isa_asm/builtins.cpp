@@ -190,8 +190,8 @@ tk4_node* SetCount(tk4_language& tk, Arguments arguments, uint32_t which) {
   tk4_shader& shader = tk.context.shader;
   const uint32_t value = FirstOf(arguments[0]);
   if (shader.*count.given)
-    tk4_error(tk, "DUPCNT", "tried to set %s more than once, previous setting was %u, current setting is %u",
-              count.name, shader.*count.value, value);
+    tk4_error(tk, "DUPCNT", "tried to set %s more than once, previous setting was %d, current setting is %d",
+              count.name, int32_t(shader.*count.value), int32_t(value));
   shader.*count.value = value;
   shader.*count.given = true;
   return nullptr;

@@ -4,8 +4,6 @@
 // The linear sweep takes the code as it comes. Words that belong to the instruction before them are looked at as well,
 // so what looks like a branch there also makes a label: data in the code does no harm, and no branch is missed.
 // Otherwise the listing follows the code from its entry points, and shows what can be reached.
-#include <strings.h>
-
 #include <algorithm>
 #include <cstdio>
 
@@ -167,13 +165,6 @@ class Disassembler {
 tk4_context::tk4_context(uint32_t family) : asic(tk4_asics) {
   for (const tk4_asic& row : tk4_asics)
     if (family >= row.family && family <= row.lastFamily) asic = &row;
-}
-
-bool tk4_context::set_asic(const char* name) {
-  for (const tk4_asic& row : tk4_asics)
-    if (!strcasecmp(row.name, name)) return asic = &row, true;
-  ReportError("TKASIC", "unknown ASIC '" + std::string(name) + "' specified");
-  return false;
 }
 
 std::string tk4_disasm(const tk4_context& context, const tk4_code& code, const char* name, uint32_t shaderType,

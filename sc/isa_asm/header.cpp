@@ -17,12 +17,13 @@ enum ShaderType { Pixel = 0, Vertex = 1, Hull = 4, Local = 5, Compute = 6 };
 struct Header {
   tk4_out& out;
 
-  void Line(const char* name, uint32_t value) {
+  // Programs can set negative numbers, too.
+  void Line(const char* name, int32_t value) {
     if (!value) return;
     out << "  " << name << '(' << value << ')';
     out.EndLine();
   }
-  void Line(const char* name, uint32_t value, const char* where, uint32_t reg) {
+  void Line(const char* name, int32_t value, const char* where, uint32_t reg) {
     if (!value) return;
     out << "  " << name << '(' << value << ')';
     Comment(where, reg);
@@ -76,7 +77,8 @@ void tk4_print_header(const tk4_context& context, uint32_t shaderType, uint32_t 
   if (shaderType == Pixel) header.Comment("s_ps_state in s", s.s_vs_state);
   if (shaderType == Hull) header.Comment("s_tf_base in s", s.s_tf_base);
   if (shaderType == Compute && s.group_size[0]) {
-    out << "  group_size3d(" << s.group_size[0] << ", " << s.group_size[1] << ", " << s.group_size[2] << ')';
+    out << "  group_size3d(" << int32_t(s.group_size[0]) << ", " << int32_t(s.group_size[1]) << ", "
+        << int32_t(s.group_size[2]) << ')';
     out.EndLine();
   }
   if (shaderType == Pixel || shaderType == Local || shaderType == Compute) header.Line("alloc_lds", s.alloc_lds);
@@ -84,7 +86,7 @@ void tk4_print_header(const tk4_context& context, uint32_t shaderType, uint32_t 
   header.Line("scratch_itemsize", s.scratch_itemsize);
   for (uint32_t i = 0; i < 4; ++i) {
     if (!s.vertex_size[i]) continue;
-    out << "  vertex_size(" << i << ", " << s.vertex_size[i] << ')';
+    out << "  vertex_size(" << i << ", " << int32_t(s.vertex_size[i]) << ')';
     out.EndLine();
   }
 }

@@ -3,6 +3,7 @@
 // Names are those of listings, from the tables of sc/target: so whatever is listed can be written. Programs look
 // instructions up each time they run one, all other names once, when their tree is built.
 #include <string.h>
+#include <strings.h>
 
 #include <cstdio>
 #include <new>
@@ -196,6 +197,16 @@ tk4_language::tk4_language(tk4_context& c) : context(c) {
 tk4_language& tk4_context::language() {
   if (!language_) language_.reset(new tk4_language(*this));
   return *language_;
+}
+
+// Like a program's asic(): once a source is being read, it is too late for another chip.
+bool tk4_context::set_asic(const char* name) {
+  tk4_language& tk = language();
+  return Enter(tk, [&] {
+    for (uint32_t row = 0; row < std::size(tk4_asics); ++row)
+      if (!strcasecmp(tk4_asics[row].name, name)) return tk4_select_asic(tk, row);
+    tk4_error(tk, "TKASIC", "unknown ASIC '%s' specified", name);
+  });
 }
 
 tk4_node* tk4_make_shader(tk4_context& context, tk4_node* value) {

@@ -44,13 +44,14 @@ bool tk4_assembler::IsNumber(uint32_t i) const {
 
 uint32_t tk4_assembler::Source(uint32_t i, uint32_t registers, uint32_t allowed) {
   negated_ = absolute_ = signExtended_ = false;
-  if (IsNumber(i)) return Number(i, registers, allowed);
+  const bool readsLane = inst_.result == HwScalar && allowed & Vectors;    // scalar registers and numbers have none
+  if (IsNumber(i) && !readsLane) return Number(i, registers, allowed);
   const tk4_node* value = RegisterAt(i);
-  if (!value) return Scalar(i, registers, allowed);
   if (allowed & Vectors && IsOfClass(i, tk4_reg::Vector))
     return HwFirstVector + Registers(i, tk4_reg::Vector, registers, allowed);
-  const uint32_t word = value->items()[0].a, code = tk4_reg(word).number();
+  const uint32_t word = value ? value->items()[0].a : 0, code = tk4_reg(word).number();
   const char* constant = IsOfClass(i, tk4_reg::Named) ? HwName(family_, HwNameKind::Constant, code) : nullptr;
+  if (!constant && readsLane) Refuse("NOTNUM", i, "not allowed.");
   if (!constant) return Scalar(i, registers, allowed);
   Named(i, value, registers);
   if (code == HwLiteralFollows || (code == HwLdsDirect && !(allowed & LdsDirect)))

@@ -1,6 +1,6 @@
 // One instruction as text: its name, its operands and its modifiers.
 //
-//     v_add_co_u32  v2, vcc, v1, -v0 clamp
+//     v_add_f32     v2, s1, -abs(v0) clamp
 //
 // What an operand is stands in the instruction's row of the hardware tables, where it stands in the format's fields;
 // what the numbers in them are called is a table as well. So there is one way to print an operand, and for each

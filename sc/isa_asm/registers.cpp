@@ -92,7 +92,8 @@ void CheckExports(tk4_language& tk, uint32_t type, const tk4_shader& s) {
 
 uint32_t PackCounts(tk4_language& tk, const tk4_shader& s) {
   if (s.vgpr_count > 256 || s.sgpr_count > 104)
-    tk4_error(tk, "SPIINP", "shader requests %u VGPRs and %u SGPRs, more than there are", s.vgpr_count, s.sgpr_count);
+    tk4_error(tk, "SPIINP", "shader requests %d VGPRs and %d SGPRs, more than there are", int32_t(s.vgpr_count),
+              int32_t(s.sgpr_count));
   const uint32_t scalars = (s.sgpr_count + 7 + ReservedScalars(tk.context.asic->family)) / 8;
   return (s.vgpr_count ? (s.vgpr_count + 3) / 4 - 1 : 0) | (s.sgpr_count ? scalars - 1 : 0) << 6;
 }
@@ -100,12 +101,13 @@ uint32_t PackCounts(tk4_language& tk, const tk4_shader& s) {
 uint32_t PackSettings(tk4_language& tk, uint32_t type, tk4_shader& s) {
   const uint32_t family = tk.context.asic->family, mostUser = family == chip::Hestel ? 31 : 16;
   if (s.user_sgpr_count > mostUser)
-    tk4_error(tk, "SPIINP", "shader requests %u user SGPRs, too many for SPI to load", s.user_sgpr_count);
+    tk4_error(tk, "SPIINP", "shader requests %d user SGPRs, too many for SPI to load",
+              int32_t(s.user_sgpr_count));
   uint32_t word = s.user_sgpr_count << kFirstUserBit;
   for (const Field& field : kFields) {
     const uint32_t value = field.of(s);
     if (family < field.first || family > field.last || !value) continue;
-    if (value > field.most) tk4_error(tk, field.code, "shader %s cannot be %u", field.name, value);
+    if (value > field.most) tk4_error(tk, field.code, "shader %s cannot be %d", field.name, int32_t(value));
     if (field.bit[type] == kNowhere) tk4_error(tk, "SPIINP", "%s shaders cannot set %s", field.types, field.name);
     if (field.bit[type] != kNoBit) word |= value << field.bit[type];
   }
@@ -113,7 +115,7 @@ uint32_t PackSettings(tk4_language& tk, uint32_t type, tk4_shader& s) {
   const LocalMemory local = kLocalMemory[type];
   const uint64_t blocks = (uint64_t(s.alloc_lds) + 63) / 64;
   if (!local.width) tk4_error(tk, "SPIINP", "non-{PS,LS,CS} shaders cannot set lds_size");
-  if (blocks >> local.width) tk4_error(tk, "SPIINP", "shader alloc_lds cannot be %u", s.alloc_lds);
+  if (blocks >> local.width) tk4_error(tk, "SPIINP", "shader alloc_lds cannot be %d", int32_t(s.alloc_lds));
   return family == chip::Hestel && type == LS ? word : word | uint32_t(blocks) << local.bit;
 }
 
@@ -188,7 +190,7 @@ void tk4_pack_reg_stream(tk4_language& tk, uint32_t type, tk4_finished_shader& s
   const ProgramRegisters program = ProgramOf(tk.context.asic->family, type);
   if (program.address) write(program.address, 0), write(program.address + 1, 0);
   const uint32_t counts = PackCounts(tk, s), settings = PackSettings(tk, type, s);
-  if (newest && s.primgen_en > 1) tk4_error(tk, "SPIINT", "shader primgen_en cannot be %u", s.primgen_en);
+  if (newest && s.primgen_en > 1) tk4_error(tk, "SPIINT", "shader primgen_en cannot be %d", int32_t(s.primgen_en));
   if (newest && s.primgen_en) write(0xA2D5, 0x2000);
   if (program.resources) write(program.resources, counts), write(program.resources + 1, settings);
 

@@ -89,7 +89,7 @@ struct tk4_context {
 
   explicit tk4_context(uint32_t family = 1);   // chips that nobody knows are taken for the oldest
   tk4_context(const tk4_context&) = delete;
-  bool set_asic(const char* name);             // in capital or small letters. False, and a message: no such chip
+  bool set_asic(const char* name);             // in capital or small letters. False, and a message: not possible
 
   // What programs need beyond that; made when it is first asked for.
   tk4_language& language();

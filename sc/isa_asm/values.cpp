@@ -252,7 +252,7 @@ void tk4_print_value(tk4_language& tk, const tk4_node* node, std::string& out) {
       case tk4::Shader: {
         const tk4_finished_shader* shader = tk4_code_of(node);
         if (!shader) break;
-        snprintf(text, sizeof text, "NUM_SGPRS %u\nNUM_VGPRS %u\n", shader->settings.sgpr_count,
+        snprintf(text, sizeof text, "NUM_SGPRS %d\nNUM_VGPRS %d\n", shader->settings.sgpr_count,
                  shader->settings.vgpr_count);
         out += text;
         for (uint32_t at = 0; at < shader->code.size(); at += 2) {

@@ -468,7 +468,7 @@ TEST(Language, SettingsThatDontSuit) {
       {6, 1, {{"alloc_lds", 1}}, "SPIINP: non-{PS,LS,CS} shaders cannot set lds_size"},
       {6, 6, {{"alloc_lds", 65536}}, "SPIINP: shader alloc_lds cannot be 65536"},
       {6, 0, {{"trap_present", 2}}, "SPIINP: shader trap_present cannot be 2"},
-      {6, 0, {{"scratch_en", 2}}, "SPIINP: shader scratch_en cannot be 2"},
+      {6, 0, {{"scratch_en", -1}}, "SPIINP: shader scratch_en cannot be -1"},
       {6, 6, {{"user_sgpr_count", 17}}, "SPIINP: shader requests 17 user SGPRs, too many for SPI to load"},
       {7, 6, {{"user_sgpr_count", 32}}, "SPIINP: shader requests 32 user SGPRs, too many for SPI to load"},
       {6, 6, {{"ring_itemsize", 1}}, "RINGEG: only ES & GS can set ring sizes"},
@@ -675,6 +675,8 @@ TEST(Language, PlacesInTheSource) {
   EXPECT_TRUE(p.Try([&] { return tk4_run(p.context, p.Call("asic", {tk4_named(p.tk, "GV")})); })) << p.error;
   EXPECT_FALSE(p.Try([&] { return tk4_run(p.context, p.Call("asic", {tk4_named(p.tk, "EK")})); }));
   EXPECT_NE(std::string::npos, p.error.find("Setting ASIC EK (was previously set to GV), this changes")) << p.error;
+  EXPECT_FALSE(p.Try([&] { return p.context.set_asic("hestel"); }));
+  EXPECT_NE(std::string::npos, p.error.find("(loop.tk4:13): Setting ASIC HESTEL (was previously set to GV)")) << p.error;
   source.reading = false;
 
   // As errors, warnings leave no shader.

@@ -159,6 +159,8 @@ TEST(Language, Refusals) {
       {4, "s_nop s0", "NOTINT: Operand 0 of instruction 's_nop' must be an integer."},
       {4, "s_branch s0", "NOTLBL: Operand 0 of instruction 's_branch' must be a number, a label or an instance."},
       {4, "s_setreg_imm32_b32 hwreg(1), s0", "NOTNUM: Operand 1 of instruction 's_setreg_imm32_b32' must be a number."},
+      {4, "v_readfirstlane_b32 s0, s1", "NOTNUM: Operand 1 of instruction 'v_readfirstlane_b32' not allowed."},
+      {4, "v_readlane_b32 s0, 5, s1", "NOTNUM: Operand 1 of instruction 'v_readlane_b32' not allowed."},
       {4, "s_mov_b32 s0, [1,2]", "NOTNUM: Operand 1 of instruction 's_mov_b32' not a constant."},
       {4, "s_mov_b32 s0, s1.x", "NOTSWZ: Operand 1 of instruction 's_mov_b32' is a sgpr and cannot accept a swizzle."},
       {7, "v_addc_co_u32 v0, s[2:3], v1, v2, vcc dst_sel:1", "NOTVCC: Operand 1 of instruction 'v_addc_co_u32' must be vcc."},
@@ -284,6 +286,7 @@ class RandomInsts {
     if (fld::Field field = HwFieldAt(format_, Op); field != fld::Count) Put(field, its);
     if (format_ == HwFormat::MIMG) Put(fld::MIMG_op_hi, number >> 7);
   }
+  bool ReadsLane() const { return inst_->result == HwScalar; }
   uint32_t SourceCount() const { return (inst_->sources[0] != 0) + (inst_->sources[1] != 0) + (inst_->sources[2] != 0); }
 
   void Scalar() {
@@ -314,7 +317,7 @@ class RandomInsts {
       Put(first, inst_->sources[0] == HwScalar ? 128 + Any(64) : 256 + Any(256));
       return;
     }
-    if (inst_->carryIn || inst_->noLongForm) Put(first, 256 + Any(240));
+    if (inst_->carryIn || inst_->noLongForm || ReadsLane()) Put(first, 256 + Any(240));
     else if (!Any(8)) Put(first, 255);
     if (family_ < 4 || inst_->noLongForm || Any(2)) return;
     if (Any(2)) {                                       // other lanes
@@ -335,7 +338,8 @@ class RandomInsts {
     if (format_ != HwFormat::VOP1) PutSecond(fld::SDWA_src1_sel, Any(7));
     if (SourceCount() > 1)
       PutSecond(fld::SDWA_src1_neg, Any(2)), PutSecond(fld::SDWA_src1_abs, Any(2)), PutSecond(fld::SDWA_src1_sext, Any(2));
-    if (newest && !inst_->carryIn && Any(2)) PutSecond(fld::SDWA_s0, 1), PutSecond(fld::SDWA_src0, 4 * Any(20));
+    if (newest && !inst_->carryIn && !ReadsLane() && Any(2))
+      PutSecond(fld::SDWA_s0, 1), PutSecond(fld::SDWA_src0, 4 * Any(20));
     if (!compares || !newest) {
       PutSecond(fld::SDWA_dst_sel, Any(7)), PutSecond(fld::SDWA_dst_unused, Any(3)), PutSecond(fld::SDWA_clamp, Any(2));
       PutSecond(fld::SDWA_omod, Any(4));
@@ -352,7 +356,7 @@ class RandomInsts {
     uint32_t signs = (1 << count) - 1;
     for (uint32_t i = 0; i < 3; ++i) {
       const uint32_t at = interpolates && i < 2 ? 1 - i : i, what = inst_->sources[i];
-      if (inst_->carryIn && i < count) Put(kSources[at], 256 + Any(240));
+      if ((inst_->carryIn || ReadsLane()) && i < count) Put(kSources[at], 256 + Any(240));
       if (what == HwScalar) Put(kSources[at], i ? 128 + Any(64) : scalar_), signs &= ~(1 << at);
       if (what == HwParameter) Put(kSources[at], Any(3)), signs &= ~(1 << at);
       if (what == HwAttribute) Put(kSources[at], Any(32) | Any(8) << 6);
