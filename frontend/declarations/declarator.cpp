@@ -244,6 +244,7 @@ class declarator_scanner {
     terminate_token_cache(copy);
     bool result;
     {
+      trial_reading trial;             // N of A<N>... means nothing by itself
       token_replay replay(copy);
       result = token_starts_declaration(true, dp_parameter);
     }

@@ -726,6 +726,7 @@ TEST(Templates, FunctionsOfMembersAndPacks) {
           template <class... A, class... B> struct J<L<A...>, L<B...> > { enum { is = sizeof...(A) * 10 + sizeof...(B) }; };
           template <class... T> char (&g(T...))[1]; template <class... T> char (&g(L<T>...))[2];
           char (&h(const int &&))[1]; char (&h(int &&))[2];
+          template <int> struct N { }; template <int... M> int k(N<M>...) { return sizeof...(M); } int n = k(N<1>(), N<2>());
           )" IS("F<int (S::*)(int)>::is == 3 && J<L<int, int>, L<char> >::is == 21 && sizeof g(L<int>()) == 2 && sizeof h(1) == 2"),
        ""},
   }, "--c++11");
