@@ -605,12 +605,12 @@ class declarator_scanner {
 
   void scan_prototype(il_type* type, declarator_params& params) {
     il_param_type** link = &type->routine_supplement->param_types;
-    if (is_cplusplus() && match_token(tok_ellipsis)) {     // f(...)
-      type->routine_supplement->has_ellipsis = true;
-      return;
-    }
+    const auto ends_with_ellipsis = [&] {                  // f(...)
+      return is_cplusplus() && match_token(tok_ellipsis) && (type->routine_supplement->has_ellipsis = true);
+    };
+    if (ends_with_ellipsis()) return;
     for (uint32_t number = 1;; ++number) {
-      if (!expand_packs()) return;
+      if (!expand_packs() || ends_with_ellipsis()) return; // f(T..., ...), where T is empty
       ++stop_count(tok_comma);
       bool is_void_list = !scan_parameter(number, link, params);
       --stop_count(tok_comma);

@@ -727,6 +727,7 @@ TEST(Templates, FunctionsOfMembersAndPacks) {
           template <class... T> char (&g(T...))[1]; template <class... T> char (&g(L<T>...))[2];
           char (&h(const int &&))[1]; char (&h(int &&))[2];
           template <int> struct N { }; template <int... M> int k(N<M>...) { return sizeof...(M); } int n = k(N<1>(), N<2>());
+          template <class... T> struct C { int f(T..., ...); }; int m = C<>().f() + C<int>().f(1);
           )" IS("F<int (S::*)(int)>::is == 3 && J<L<int, int>, L<char> >::is == 21 && sizeof g(L<int>()) == 2 && sizeof h(1) == 2"),
        ""},
   }, "--c++11");
