@@ -131,7 +131,7 @@ class Compiler {
   SCShaderDescription* description() const { return GetStageInput()->description; }
 
   // ---- What is being compiled, and how
-  uint32_t family;                               // chip::Deverel …; 0: an unknown chip
+  uint32_t family;                               // chip::…
   CompilerSwitches switches;
   bool IsSwitchOn(Switch s) const { return switches.IsSwitchOn(s); }
   uint32_t stage() const { return switches.currentStage; }       // SCStage

@@ -752,7 +752,7 @@ bool SCInst::CanExtendResult() const {
 
 // Old chips interpolate in a short form, which changes nothing on the way.
 static bool IsShortInterpolation(const SCInst* inst) {
-  return inst->kind == SCInstKind::VectorInterp && inst->compiler()->family < chip::Orbeck;
+  return inst->kind == SCInstKind::VectorInterp && !inst->compiler()->targetInfo->HasLongInterpolation();
 }
 
 bool SCInst::CanScaleResult() const {

@@ -24,7 +24,10 @@ constexpr Sizes s(T... bytes) {
   return {{uint8_t(bytes)...}};
 }
 
-enum Generation { Deverel = 1, Ilkmar = 2, Jandrel = 2, Orbeck = 4, Pellow = 4, Galvor1 = 5, Hestel = 6 };
+using Isa = decltype(isa::Count);
+using isa::Deverel, isa::Ilkmar, isa::Orbeck, isa::Galvor1, isa::Hestel;
+constexpr uint8_t Before(Isa kind) { return (1 << kind) - 1; }
+constexpr uint8_t kAllIsas = Before(isa::Count);
 
 // The words of the table's last column.
 struct OpcodeTraits {
@@ -49,7 +52,7 @@ struct OpcodeTraits {
   TRAIT(rounds(), t.row.usesRoundMode = true)
   TRAIT(minMax(), t.row.usesIeeeMode = true)
   TRAIT(clamps(), t.row.canClamp = true)
-  TRAIT(clamps(Generation firstByItself), (t.row.canClamp = true, t.row.clampedOn = 0x76 & ~((1 << firstByItself) - 1)))
+  TRAIT(clamps(Isa firstByItself), (t.row.canClamp = true, t.row.clampedOn = kAllIsas & ~Before(firstByItself)))
   TRAIT(subDword(), t.row.subDword = true)
   TRAIT(longOnly(), t.row.longOnly = true)
   TRAIT(writesCarry(), t.row.writesCarry = true)
@@ -61,9 +64,9 @@ struct OpcodeTraits {
   TRAIT(descriptor(), t.row.descriptor = true)
   TRAIT(packed16(), t.row.packed16 = true)
   TRAIT(packed8(), t.row.packed8 = true)
-  // The first and the last chips that have the opcode.
-  TRAIT(from(Generation first), t.row.unavailableOn |= 0x76 & ((1 << first) - 1))
-  TRAIT(upTo(Generation last), t.row.unavailableOn |= 0x76 & ~((2 << last) - 1))
+  // The first and the last kind of machine code that has the opcode.
+  TRAIT(from(Isa first), t.row.unavailableOn |= Before(first))
+  TRAIT(upTo(Isa last), t.row.unavailableOn |= kAllIsas & ~(Before(last) | 1 << last))
 #undef TRAIT
 };
 
@@ -87,8 +90,6 @@ constexpr SCOpcodeTable::Row MakeRow(const char* name, SCInstKind kind, uint8_t 
 constexpr OpcodeTraits none, with;
 
 }  // namespace
-
-constexpr uint8_t SCOpcodeTable::kGenerationBit[8];
 
 using namespace op;
 constexpr SCOpcodeTable::Row SCOpcodeTable::kRows[kOpcodeCount] = {

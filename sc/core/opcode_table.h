@@ -65,7 +65,7 @@ class SCOpcodeTable {
     uint8_t scalarGroup;        // 1 ordinary, 2 lane masks of the target's size
     uint8_t memReadBytes;
     uint8_t memWriteBytes;
-    uint8_t unavailableOn;      // one bit a generation, see kGenerationBit
+    uint8_t unavailableOn;      // one bit a kind of machine code: 1 << isa::…
     uint8_t clampedOn;          // likewise: which chips clamp integer results themselves
 
     bool commutative : 1;       // sources 0 and 1 may change places
@@ -95,9 +95,6 @@ class SCOpcodeTable {
 
   // The opcode of that name, or op::Absent.
   static uint32_t Find(const char* name, uint32_t length);
-
-  // Bit of `unavailableOn` and `clampedOn` by chip family 1 to 7.
-  static constexpr uint8_t kGenerationBit[8] = {0, 1 << 1, 1 << 2, 1 << 2, 1 << 4, 1 << 4, 1 << 5, 1 << 6};
 
  private:
   static const Row kRows[kOpcodeCount];

@@ -1,7 +1,10 @@
 #include "sc/core/switches.h"
 
+#include <ctype.h>
 #include <limits.h>
 #include <string.h>
+
+#include <string>
 
 #include "sc/core/switch_list.h"
 #include "sc/interface/chip_ids.h"
@@ -18,10 +21,16 @@ struct SwitchRow {
 };
 constexpr SwitchRow kSwitches[] = {
 #define SC_SWITCH(number, name, level, families) {level, families},
-#define SC_NO_SWITCH(number) {never, "-------"},
+#define SC_NO_SWITCH(number) {never, ""},
 #include "sc/core/switches.def"
 #undef SC_SWITCH
 };
+constexpr bool HaveAllFamilies() {
+  for (const SwitchRow& row : kSwitches)
+    if (*row.families && std::char_traits<char>::length(row.families) != chip::kFamilyCount) return false;
+  return true;
+}
+static_assert(HaveAllFamilies(), "a letter for each family");
 
 // The last column of options.def.
 struct Effect {
@@ -68,8 +77,7 @@ uint32_t LevelOf(uint32_t options) {
 CompilerSwitches::CompilerSwitches(uint32_t family) : currentStage(SCStageCS), family_(family) {
   for (uint32_t level = 0; level < 3; ++level) {
     for (uint32_t n = 0; n < kSwitchCount; ++n)
-      if (kSwitches[n].level <= level) atLevel_[level].Set(Switch(n));
-    if (family == chip::Deverel) atLevel_[level].Clear(BufferOpsForRaw);   // Deverel has them for who asks
+      if (kSwitches[n].level <= level && !islower(LetterOf(n))) atLevel_[level].Set(Switch(n));
   }
   for (SwitchSet& set : stage_) {
     set.Set(KeepF64Denorms);
@@ -79,9 +87,12 @@ CompilerSwitches::CompilerSwitches(uint32_t family) : currentStage(SCStageCS), f
 
 void CompilerSwitches::SetupDefaultSwitches() {
   enabled_ = SwitchSet();
-  if (family_ < chip::Deverel || family_ > chip::Hestel) return;
   for (uint32_t n = 0; n < kSwitchCount; ++n)
-    if (kSwitches[n].families[family_ - 1] != '-') enabled_.Set(Switch(n));
+    if (LetterOf(n) != '-') enabled_.Set(Switch(n));
+}
+
+char CompilerSwitches::LetterOf(uint32_t n) const {
+  return chip::IsKnown(family_) && *kSwitches[n].families ? kSwitches[n].families[family_ - 1] : '-';
 }
 
 void CompilerSwitches::SetupStageSwitches(const uint32_t* options) {

@@ -27,7 +27,7 @@ class SwitchSet {
 
 class CompilerSwitches {
  public:
-  // `family` is the chip family, 1 to 7. Until SetupDefaultSwitches no switch is enabled.
+  // Until SetupDefaultSwitches no switch is enabled.
   explicit CompilerSwitches(uint32_t family);
 
   // On for the current stage, and allowed by the family.
@@ -49,6 +49,8 @@ class CompilerSwitches {
   uint32_t ifConversionMode = 1;
 
  private:
+  char LetterOf(uint32_t n) const;   // the family's, of the switch's row in switches.def
+
   uint32_t family_;
   SwitchSet atLevel_[3];   // the switches that optimisation level 0, 1 or 2 turns on
   SwitchSet enabled_;

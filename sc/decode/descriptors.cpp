@@ -161,7 +161,7 @@ void ExpansionInfo::ExpandBufferInfo() {
   const Vector<ILResource>& declared = isUav ? cfg->uavs : cfg->images;
   const bool isRaw =
       !byRegister && id < declared.size() && (isUav ? declared[id].kind : declared[id].mode) == ILResource::Raw;
-  if (compiler->family >= chip::Orbeck && compiler->family <= chip::Galvor1 && !isRaw) {
+  if (compiler->limits->UsesByteRecordCount() && !isRaw) {
     Emit(IrLshrInt, stride, kWriteX, {descriptor[1], IRSource::Int(16)});
     Emit(IrAndInt, stride, kWriteX, {size, IRSource::Int(0x3FFF)});
     Emit(IrMaxUInt, stride, kWriteX, {size, IRSource::Int(1)});  // without a stride, bytes are the elements
@@ -248,10 +248,10 @@ void ExpansionInfo::ExpandSamplePosition() {
                                        : IRSource::Int(id);
     if (!ofTarget && compiler->limits->UsesFixedInternalBuffers()) {
       // There is no such table. The descriptor has a number, and positions for each number have as much room.
-      const bool isHestel = compiler->family == chip::Hestel;
+      const uint32_t bit = compiler->limits->GetSampleCountBit();
       const IRSource half = DescriptorDwords(ResourceDescriptor, 1, id, byRegister ? &choice : nullptr);
       const IRSource y(place, kSwizzleY);
-      Emit(IrLshrInt, place, kWriteY, {half[isHestel ? 2 : 0], IRSource::Int(isHestel ? 0 : 27)});
+      Emit(IrLshrInt, place, kWriteY, {half[bit / 32], IRSource::Int(bit % 32)});
       Emit(IrAndInt, place, kWriteY, {y, IRSource::Int(15)});
       Emit(IrMulLowInt, place, kWriteY, {y, IRSource::Int(compiler->limits->GetSamplePositionScale())});
     } else {

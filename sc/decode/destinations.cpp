@@ -15,7 +15,6 @@ namespace {
 // Whether an instruction of the opcode can clamp its own result. Some opcodes can on later chips only.
 bool IsNativeOpcode(Compiler* compiler, uint32_t opcode) {
   const OpcodeInfo* info = GetOpcodeInfo(compiler, opcode);
-  const uint32_t family = compiler->family;
   switch (opcode) {
     case IrAddInt: case IrAddUInt: case IrSubInt: case IrSubUInt: case IrMulInt24: case IrMulUint24:
     case IrMulAddInt24: case IrMulAddUint24: return true;
@@ -24,9 +23,9 @@ bool IsNativeOpcode(Compiler* compiler, uint32_t opcode) {
     case IrMadU64U32: case IrMadI64I32: case IrAddUint16: case IrSubUint16: case IrMulLowU16: case IrMulLowI16:
     case IrMadU16: case IrMadI16: case IrAddInt16: case IrSubInt16: case IrAddInt8: case IrSubInt8: case IrMulLowI8:
     case IrAddUInt8: case IrSubUInt8: case IrMulLowU8:
-      return family >= chip::Orbeck;
+      return compiler->limits->ClampsIntegers();
     case IrMadU32U4UInt: case IrMadU32U8UInt: case IrMadU32U16UInt: case IrMadI32I4Int: case IrMadI32I8Int:
-    case IrMadI32I16Int: return family >= chip::Hestel;
+    case IrMadI32I16Int: return compiler->limits->ClampsMixedMads();
   }
   return !info->GivesInteger();
 }

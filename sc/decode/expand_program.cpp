@@ -18,7 +18,7 @@ void ExpandILProgram(ILFunctionState* decoder, Compiler* compiler) {
   compiler->BeginConstantLists();
   ExpansionInfo info(decoder, compiler);
   info.ScanPixelProgram();
-  if (compiler->stage() == SCStagePS && compiler->family == chip::Hestel && compiler->IsSwitchOn(Switch::OrderedPixels))
+  if (compiler->stage() == SCStagePS && compiler->limits->SupportsPops() && compiler->IsSwitchOn(Switch::OrderedPixels))
     decoder->FindOrderedSection();
   info.ScanGeometryProgram();
   info.cfg->hull.passesPoints = info.PassesPoints();
@@ -39,12 +39,12 @@ void ExpansionInfo::ExpandInstruction() {
     return;
   }
   if (inst.opcode == IL_ps_ordered_begin || inst.opcode == IL_ps_ordered_end) {
-    if (compiler->stage() != SCStagePS || compiler->family != chip::Hestel)
+    if (compiler->stage() != SCStagePS || !compiler->limits->SupportsPops())
       compiler->FatalError(SCFatalUnsupportedInst);
   }
   // Nothing would be called.
   if ((inst.opcode == IL_transform_vertex || inst.opcode == IL_transform_vertices) &&
-      (compiler->family == chip::Deverel || !compiler->IsSwitchOn(Switch::BatchOfVertices)))
+      (!compiler->limits->HasTransformStage() || !compiler->IsSwitchOn(Switch::BatchOfVertices)))
     compiler->FatalError(SCFatalProgram);
   ExpandPlainInstruction();
 }

@@ -202,8 +202,7 @@ bool ExpansionInfo::ExpandEmit() {
     }
     Emit(IrLshlInt, place, kWriteX, {count, IRSource::Int(2)});
     Emit(IrCndEInt, place, kWriteX, {inside, IRSource::Int(kOutsideRing), IRSource(place, kSwizzleX)});
-    // The last family doesn't drop stores that lie outside.
-    const bool isGuarded = compiler->family == chip::Hestel && !compiler->limits->KeepsRingsOnChip();
+    const bool isGuarded = !compiler->limits->DropsStoresOutsideRings() && !compiler->limits->KeepsRingsOnChip();
     if (isGuarded) OpenIf(inside, false);
     for (uint32_t i = 0; i < cfg->outputs.size(); ++i) {
       if (cfg->outputs[i].stream != stream) continue;

@@ -239,7 +239,7 @@ bool ExpansionInfo::ExpandImageAccess() {
     Emit(IrMulAddFloat, place, kWriteXY, {IRSource(place), IRSource(size), IRSource::Float(0.5f)});
     opcode = byRegister ? IrGather4_L_EXT : IrGather4_L;
     coordinates = 2;
-  } else if (op->flags & Gather && compiler->family != chip::Hestel) {
+  } else if (op->flags & Gather && !compiler->limits->KeepsGather4Formats()) {
     ShiftIntegerGather(place, id, image, coordinates, byRegister ? &resource : nullptr);
   }
 

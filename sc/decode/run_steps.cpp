@@ -2,6 +2,7 @@
 #include "sc/core/switch_list.h"
 #include "sc/decode/expansion.h"
 #include "sc/decode/steps.h"
+#include "sc/target/hw_tables.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
@@ -67,9 +68,9 @@ class StepMachine {
       case StepCondition::Switch: return info.compiler->IsSwitchOn(Switch(step.argument));
       case StepCondition::Same: return GivesOneValue(sources_[step.argument]);
       case StepCondition::Writes: return inst.dst[0].writeCode(step.argument);
-      case StepCondition::MulLit: return info.compiler->family < chip::Orbeck;
+      case StepCondition::MulLit: return kHwInsts[hw::v_mullit_f32].Number(info.compiler->family) >= 0;
       case StepCondition::Nrm16:
-        return info.compiler->IsSwitchOn(Switch::ClampF16Overflow) && info.compiler->family == chip::Hestel;
+        return info.compiler->IsSwitchOn(Switch::ClampF16Overflow) && info.compiler->limits->Has16BitDataPath();
     }
     return false;
   }

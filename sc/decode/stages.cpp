@@ -215,7 +215,7 @@ bool ExpansionInfo::ExpandStageDeclaration() {
 }
 
 void ExpansionInfo::NeedHalves() {
-  if (compiler->family < chip::Orbeck && !convertsHalves_) compiler->FatalError(SCFatalUnsupportedInst);
+  if (compiler->limits->Lacks16BitSupport() && !convertsHalves_) compiler->FatalError(SCFatalUnsupportedInst);
 }
 
 void ExpansionInfo::ReadPositionBits() {
@@ -657,8 +657,7 @@ void ExpansionInfo::ExportOutputs() {
   const uint32_t stage = compiler->stage();
   const HwLimits* limits = compiler->limits;
   // Others on the same hardware stage reject triangles, and export their results themselves.
-  const bool rejects = compiler->family == chip::Hestel &&
-                       compiler->description()->RejectsTriangles(),
+  const bool rejects = limits->SupportsMergedStages() && compiler->description()->RejectsTriangles(),
              feedsGeometry = (limits->IsExportVertexStage() || limits->IsExportDomainStage()) && !rejects;
   const bool hasPrimitive = !rejects || stage == SCStageDS;        // vertices of a group belong to several
   if (hasPrimitive && !feedsGeometry && !compiler->copied) HandOnPrimitive();
@@ -777,8 +776,8 @@ void ExpansionInfo::ExportVertex() {
     if (output.type == reg::oEdgeFlag) put(1);
     else if (output.usage == Usage::PointSize) put(0);
     else if (output.usage == Usage::TargetIndex) put(2), hasLayer = true;
-    else if (output.usage == Usage::ViewportIndex && compiler->family != chip::Hestel) put(3);
-    else if (output.usage == Usage::ObjectId && compiler->family == chip::Hestel) put(3);
+    else if (output.usage == Usage::ViewportIndex && !compiler->limits->UsesPackedMiscExport()) put(3);
+    else if (output.usage == Usage::ObjectId && compiler->limits->ExportsObjectIds()) put(3);
     else if (output.usage == Usage::ObjectId) continue;
     else if (output.usage == Usage::ViewportIndex) Emit(IrMovFloat, viewport = NewTemp(), kWriteX, {first});
   }

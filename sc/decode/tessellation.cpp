@@ -380,7 +380,7 @@ void ExpansionInfo::FinishHull() {
   if (marks) hull.markRegister = hull.constantRegisters++;
   constexpr uint32_t kEdges[3] = {2, 3, 4}, kFactors[3] = {2, 4, 6};
   const uint32_t mode = compiler->limits->GetStageModeBits();
-  const bool hasHeader = mode != Never && compiler->family != chip::Hestel;
+  const bool hasHeader = mode != Never && compiler->limits->HasFactorHeader();
   const IRSource patch(cfg->LoadInput(PatchInGroup), kSwizzleX), point(cfg->LoadInput(ControlPoint), kSwizzleX);
   VRegInfo *first = NewTemp(), *sum = NewTemp(), *place = NewTemp(), *header = NewTemp(),
            *memory = GetILRegister(regtype::LDS, 0);

@@ -13,7 +13,7 @@ SCTargetInfo::SCTargetInfo(Compiler* compiler)
 }
 
 SCTargetInfo* SCTargetInfo::Create(Compiler* compiler) {
-  if (compiler->family < chip::Deverel || compiler->family > chip::Hestel) compiler->FatalError(SCFatalChip);
+  if (!chip::IsKnown(compiler->family)) compiler->FatalError(SCFatalChip);
   return new (compiler->compileArena()) SCTargetInfo(compiler);
 }
 

@@ -92,7 +92,6 @@ bool compute(Compiler* c) { return c->stage() == SCStageCS; }
 bool vertexOrDomain(Compiler* c) { return vertex(c) || domain(c); }
 bool vertexLike(Compiler* c) { return !pixel(c) && !compute(c); }
 
-bool hestel(Compiler* c) { return c->family == chip::Hestel; }
 bool refined(Compiler* c) { return c->cfg->hasRefinedMemory; }
 bool debugMarkers(Compiler* c) { return c->description()->stageFlags & SCStageFlagDebugMarkers; }
 bool transformShader(Compiler* c) { return c->shaderInfo->IsDispatchDrawVertexShader(); }
@@ -282,7 +281,7 @@ const PipelineStep kPipeline[] = {
     {"move work between inputs and exports", all<on<Switch::Schedule>, vertexOrDomain>, true, EmptyEnds},
     {"schedule", on<Switch::Schedule>, true, SCSchedulePreRA, DenseNumbers},
     {"free registers of loop values", on<Switch::SparseInterference>, true, FreeLoopRegisters},
-    {"read uniform inputs once", all<hestel, domain, on<Switch::LdsDataFetch>>, true, ReadUniformInputs, DenseNumbers},
+    {"read uniform inputs once", all<domain, on<Switch::LdsDataFetch>>, true, ReadUniformInputs, DenseNumbers},
     {"remove repeated copies", on<Switch::RemoveRepeatedCopies>, true, RemoveRepeatedCopies},
     {"split ifs behind their loads", vertex, true, SplitIfs},
 

@@ -2,6 +2,7 @@
 
 #include "sc/core/inst_classes.h"
 #include "sc/core/shader_info.h"
+#include "sc/target/target_constants.h"
 
 namespace sc {
 
@@ -58,7 +59,7 @@ void SCEmitter::Count(hw::Inst inst, HwFormat format, uint32_t word, int32_t tim
   switch (format) {
     case HwFormat::SOPK: {
       constexpr uint32_t kFirstMove[3] = {3, 0, 64};       // of four
-      scalarMove = HwGet(family(), fld::SOPK_op, word) - kFirstMove[HwGeneration(family())] < 4;
+      scalarMove = HwGet(family(), fld::SOPK_op, word) - kFirstMove[kHwColumns[IsaOf(family())].fields] < 4;
       [[fallthrough]];
     }
     case HwFormat::SOP1: case HwFormat::SOP2: case HwFormat::SOPC:
@@ -101,7 +102,7 @@ uint32_t SCEmitter::GetSendMsgImmediate(const SCInstScalarOppMisc* message) cons
     case msg::EmitThenCut: return toStream(3);
     case msg::Interrupt: return 1;
     case msg::OrderedDone: case msg::GroupCounts: case msg::GroupRoom:
-      return family() == chip::Hestel ? message->mode + 1 : 0;
+      return SCTargetConstants(family()).HasGroupMessages() ? message->mode + 1 : 0;
   }
   return 0;
 }

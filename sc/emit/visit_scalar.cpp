@@ -177,13 +177,13 @@ void SCAssembler::EncodeScalarMemory(const SCInstScalarMem* inst, hw::Inst hwIns
   code.Put(fld::SMEM_sdata, data).Put(fld::SMEM_sbase, EncodeScalarTuple(inst, 0, 2));
   if (inst->GetSrc(2)) {
     if (uint32_t more = EncodeScalarSrc(inst, 2); more != target->InlineConstantCode32(0)) {
-      Check(kHwFields[fld::SMEM_soffset].width[HwGeneration(compiler->family)]);
+      Check(HwWidth(compiler->family, fld::SMEM_soffset));
       code.Put(fld::SMEM_soe, 1).Put(fld::SMEM_soffset, more);
     }
   }
   const SCOperand* offset = inst->GetSrc(1);
   if (offset && offset->IsImm()) {
-    bool inDwords = compiler->family < chip::Orbeck;
+    bool inDwords = target->CountsScalarOffsetsInDwords();
     int32_t bytes = offset->immLow;
     if (target->IsLegalScalarMemOffset(bytes)) {
       code.Put(fld::SMEM_imm, 1).Put(fld::SMEM_offset, inDwords ? bytes / 4 : bytes).Put(fld::SMEM_glc, glc);

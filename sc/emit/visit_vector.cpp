@@ -170,7 +170,7 @@ void SCAssembler::EncodeLong(hw::Inst hwInst, const SCInstVectorAlu* inst, uint3
   if (kHwInsts[hwInst].carryOut) {               // takes the place of the absolute bits, and of old chips' clamp
     code.Put(fld::VOP3_sdst, EncodeCarryDst(inst, inst->GetCarryDstIndex()));
     Check(!(inst->srcAbs & mask));
-    if (HwGeneration(compiler->family) == 0) Check(!inst->clamp);
+    if (!HasLateFormats(compiler->family)) Check(!inst->clamp);
     else code.Put(fld::VOP3_clamp, inst->clamp);
   } else {
     code.Put(fld::VOP3_abs, inst->srcAbs & mask).Put(fld::VOP3_clamp, inst->clamp).Put(fld::VOP3_op_sel, halves);
@@ -471,7 +471,7 @@ void SCAssembler::VisitVectorInterp(SCInstVectorInterp* inst) {
     emitter_->Emit(emitter_->Begin(hwInst).Put(fld::VINTRP_vdst, EncodeVectorDst(inst)).Put(fld::VINTRP_vsrc, weight)
                        .Put(fld::VINTRP_attr, attribute).Put(fld::VINTRP_attrchan, channel));
   } else {
-    Check(HwGeneration(compiler->family));       // old chips have the short form alone
+    Check(target->HasLongInterpolation());
     CheckTiedSource(inst);
     uint32_t third = hasShort ? 0 : inst->opcode == V_INTERP_P1_F16 ? 256 : EncodeSrc(inst, 2);
     uint32_t halves = hasShort ? 0 : HalvesOf(inst, 3) & ~1u;

@@ -61,8 +61,8 @@ void ExpandExport(Expander& e, SCInst* inst) {
   const auto widenNumbers = [&] {
     widen(out->numericKind == 0 ? op::V_CVT_F32_F16 : out->numericKind == 1 ? op::V_BFE_U32 : op::V_BFE_I32);
   };
-  // No conversion starts from 16-bit integers, and one chip's blocks of words have no room to widen halves.
-  const bool widensFirst = out->numericKind || e.compiler->family == chip::Galvor1;
+  // No conversion starts from 16-bit integers.
+  const bool widensFirst = out->numericKind || e.target->WidensHalvesOfLaterFormats();
   if (target == kind::ColorTarget && out->format == SCInstExport::kLaterFormat && out->src16 && widensFirst)
     widenNumbers(), out->src16 = 0;
   if (target == kind::ColorTarget && out->format < 10) {

@@ -178,7 +178,7 @@ void ExpandHardwareId(Expander& e, SCInst* inst) {
   struct Field {
     uint8_t offset, width;
   };
-  const uint8_t engine = e.compiler->family == chip::Deverel ? 1 : 2;
+  const uint8_t engine = e.target->GetShaderEngineBits();
   const Field wave = {0, 4}, simd = {4, 2}, unit = {8, 4}, array = {12, 1}, shader = {13, engine}, group = {16, 4},
               queue = {24, 3}, state = {27, 3};
   Vector<Field> fields(e.compiler->passArena());

@@ -159,17 +159,12 @@ uint32_t SCGetExportFunctions(SCExportTable* table) {
 namespace sc {
 
 uint32_t mapChipIdToFamily(uint32_t chipId) {
-  switch (chipId) {
-    case 16: return chip::Hestel;
-    case 17: return chip::Galvor1;
-    default: return chipId >= 11 && chipId <= 15 ? chipId - 10 : 0;
-  }
+  for (uint32_t family = 1; family < chip::End; ++family)
+    if (kChipFamilies[family].chipId == chipId) return family;
+  return chip::Unknown;
 }
 
-uint32_t getChipGeneration(uint32_t family) {
-  constexpr uint8_t kGenerations[] = {0, 1, 2, 2, 3, 3, 3, 4, 0, 0, 5, 5};
-  return family < sizeof kGenerations ? kGenerations[family] : 0;
-}
+uint32_t getChipGeneration(uint32_t family) { return chip::IsKnown(family) ? kChipFamilies[family].generation : 0; }
 
 uint32_t mapInternalErrorCode(uint32_t internal) {
   for (const ErrorRow& row : kErrors)

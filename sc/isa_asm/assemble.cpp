@@ -10,7 +10,7 @@ namespace {
 
 constexpr uint32_t kPreamble = 0xB0800000, kFiller = 0xBF9F0000, kFillers = 5;
 
-bool IsFennic(const tk4_language& tk) { return tk.context.asic->family == chip::Ilkmar; }
+bool HasPreamble(const tk4_language& tk) { return tk.context.asic->Has(tk4_asic::MixedWords); }
 
 }  // namespace
 
@@ -18,7 +18,7 @@ void tk4_gen_opcode(tk4_language& tk, const char* name, const tk4_node* operands
   if (!tk.code.open) tk4_error(tk, "CLAUSE", "It is not possible to emit opcodes outside a clause.");
   const auto found = tk.instructions.find(name);
   if (found == tk.instructions.end()) tk4_error(tk, "OPTYPE", "Opcode not valid for this clause type.");
-  if (IsFennic(tk) && !tk.code.preambleDone && found->second != hw::s_branch) {
+  if (HasPreamble(tk) && !tk.code.preambleDone && found->second != hw::s_branch) {
     tk.code.clauses.back().words.push_back(kPreamble);
     tk.code.preambleDone = true;
   }
@@ -27,7 +27,7 @@ void tk4_gen_opcode(tk4_language& tk, const char* name, const tk4_node* operands
 
 void tk4_gen_epilogue(tk4_language& tk) {
   std::vector<uint32_t>& words = tk.code.clauses.back().words;
-  if (IsFennic(tk) && !words.empty()) words.insert(words.end(), kFillers, kFiller);
+  if (HasPreamble(tk) && !words.empty()) words.insert(words.end(), kFillers, kFiller);
 }
 
 // ---- The frame
@@ -175,7 +175,7 @@ void tk4_assembler::AcceptNoModifiers() {
 }
 
 void tk4_assembler::RefuseModifier(const tk4_node& modifier, const char* format) {
-  const bool named = family_ >= chip::Orbeck && *format;           // the older chips' messages don't say the format
+  const bool named = asic_.Has(tk4_asic::NamesFormats) && *format;
   tk4_error(tk_, "BADMOD", "%s%sInstruction '%s' does not accept modifier '%s'.", named ? format : "", named ? " " : "",
             inst_.name, modifier.text());
 }
@@ -269,11 +269,11 @@ void tk4_assembler::ScalarMemory() {
     const uint32_t reg = Scalar(next, 1);
     if (inst_.store && !newest && reg != HwM0) Refuse("BADSPC", next, "must be M0.");
     Put(fld::SMEM_offset, reg);
-  } else if (const tk4_item number = OperandAt(next)->Get(0); family_ < chip::Orbeck && (number.a > 255 || number.b)) {
+  } else if (const tk4_item number = OperandAt(next)->Get(0); target_.CountsScalarOffsetsInDwords() && (number.a > 255 || number.b)) {
     Put(fld::SMEM_offset, AlwaysLiteral(next));         // the oldest chips have little room
   } else {
     Put(fld::SMEM_imm, 1);
-    Put(fld::SMEM_offset, Constant(next, kHwFields[fld::SMEM_offset].width[HwGeneration(family_)]));
+    Put(fld::SMEM_offset, Constant(next, HwWidth(family_, fld::SMEM_offset)));
   }
 }
 
@@ -306,7 +306,7 @@ void tk4_assembler::VectorInst() {
 }
 
 void tk4_assembler::Interpolation() {
-  if (family_ >= chip::Orbeck && NeedsLongForm()) return LongVector();
+  if (target_.HasLongInterpolation() && NeedsLongForm()) return LongVector();
   Begin(HwFormat::VINTRP);
   AcceptNoModifiers();
   InOrder();
@@ -342,19 +342,19 @@ bool tk4_assembler::NeedsLongForm() {
   bool impossible = inst_.noLongForm, needed = false, clamps = false, scales = false;
   for (uint32_t i = 0; i < modifiers_.count; ++i) {
     const tk4_node& modifier = ModifierAt(i);
-    if (family_ >= chip::Orbeck && IsOneOf(kPartModifiers, modifier.text())) secondKind_ = Parts;
-    if (family_ >= chip::Orbeck && IsOneOf(kLaneModifiers, modifier.text()) && !secondKind_) secondKind_ = Lanes;
+    if (target_.GetSubDwordFeatures() && IsOneOf(kPartModifiers, modifier.text())) secondKind_ = Parts;
+    if (target_.GetDppFeatures() && IsOneOf(kLaneModifiers, modifier.text()) && !secondKind_) secondKind_ = Lanes;
     if (Matches(modifier, "vop3")) needed |= Flag(modifier, "vop3");
-    if (family_ >= chip::Orbeck && Matches(modifier, "high")) needed |= Flag(modifier, "high");
+    if (!target_.Lacks16BitSupport() && Matches(modifier, "high")) needed |= Flag(modifier, "high");
     if (Matches(modifier, "clamp")) clamps |= Flag(modifier, "clamp");
     if (Matches(modifier, "mul") > 0 || Matches(modifier, "div") > 0) scales |= Scale(modifier) != 0;
   }
-  const bool newest = family_ == chip::Hestel;
-  const bool clampsParts = secondKind_ == Parts && !(newest && inst_.format == HwFormat::VOPC);
-  needed |= (clamps && !clampsParts) || (scales && !(newest && secondKind_ == Parts));
+  const bool scalarParts = HasScalarParts();
+  const bool clampsParts = secondKind_ == Parts && !(scalarParts && inst_.format == HwFormat::VOPC);
+  needed |= (clamps && !clampsParts) || (scales && !(scalarParts && secondKind_ == Parts));
 
   // Operands that the short form has no place for; the newest chips' parts of registers can be of scalar ones.
-  if (!(newest && secondKind_)) {
+  if (!(scalarParts && secondKind_)) {
     if (inst_.result == HwLaneMask && !IsVcc(0)) needed = true;
     if (inst_.carryOut && !IsVcc(1)) needed = true;
     if (inst_.carryIn && !IsVcc(operands_.count - 1)) needed = true;
@@ -372,10 +372,10 @@ bool tk4_assembler::NeedsLongForm() {
 
 void tk4_assembler::ShortVector() {
   Begin(inst_.format == HwFormat::VOP3 ? HwFormat::VOP2 : inst_.format);
-  const bool compares = format_ == HwFormat::VOPC, newest = family_ == chip::Hestel;
+  const bool compares = format_ == HwFormat::VOPC, scalarParts = HasScalarParts();
   if (secondKind_ == Parts) {
     constexpr uint32_t kWhole = 6;
-    if (!compares || !newest) PutSecond(fld::SDWA_dst_sel, kWhole);
+    if (!compares || !scalarParts) PutSecond(fld::SDWA_dst_sel, kWhole);
     PutSecond(fld::SDWA_src0_sel, kWhole);
     if (format_ != HwFormat::VOP1) PutSecond(fld::SDWA_src1_sel, kWhole);
   } else if (secondKind_ == Lanes) {
@@ -385,7 +385,7 @@ void tk4_assembler::ShortVector() {
 
   uint32_t next = 0;
   if (compares) {
-    if (newest && secondKind_ == Parts && !IsVcc(0))
+    if (scalarParts && secondKind_ == Parts && !IsVcc(0))
       PutSecond(fld::SDWA_sd, 1), PutSecond(fld::SDWA_sdst, Scalar(0, 2));
     else Vcc(0);
     ++next;
@@ -396,7 +396,7 @@ void tk4_assembler::ShortVector() {
 
   // With parts or lanes, sources are vector registers; their signs stand in the second word.
   const uint32_t more = secondKind_ == Parts ? Modifiers | SignExtension : secondKind_ ? uint32_t(Modifiers) : 0;
-  const bool scalars = secondKind_ == Parts && newest;
+  const bool scalars = secondKind_ == Parts && scalarParts;
   auto source = [&](uint32_t registers, fld::Field isScalar) {
     if (!scalars && IsNumber(next)) Number(next, registers, 0);       // a literal has no room
     if (!scalars) return Vector(next++, registers, more);
@@ -440,19 +440,19 @@ void tk4_assembler::ShortVector() {
 
 void tk4_assembler::ReadSecondWord() {
   const char* format = kHwFormats[uint32_t(format_)].name;
-  const bool compares = format_ == HwFormat::VOPC, newest = family_ == chip::Hestel;
+  const bool compares = format_ == HwFormat::VOPC, scalarParts = HasScalarParts();
   for (uint32_t i = 0; i < modifiers_.count; ++i) {
     const tk4_node& modifier = ModifierAt(i);
     const char* name = modifier.text();
-    const bool results = !compares || !newest;
-    if (family_ < chip::Orbeck) RefuseModifier(modifier);
+    const bool results = !compares || !scalarParts;
+    if (!target_.GetSubDwordFeatures()) RefuseModifier(modifier);
     if (!strcmp(name, "dst_sel") && results) PutSecond(fld::SDWA_dst_sel, Int(modifier, 0, 6));
     else if (!strcmp(name, "dst_unused") && results) PutSecond(fld::SDWA_dst_unused, Int(modifier, 0, 2));
     else if (!strcmp(name, "src0_sel")) PutSecond(fld::SDWA_src0_sel, Int(modifier, 0, 6));
     else if (!strcmp(name, "src1_sel") && format_ != HwFormat::VOP1) PutSecond(fld::SDWA_src1_sel, Int(modifier, 0, 6));
     else if (Matches(modifier, "clamp") && results) {
       if (Flag(modifier, "clamp")) PutSecond(fld::SDWA_clamp, 1);
-    } else if ((!strcmp(name, "mul") || !strcmp(name, "div")) && newest && !compares) {
+    } else if ((!strcmp(name, "mul") || !strcmp(name, "div")) && scalarParts && !compares) {
       if (const uint32_t scale = Scale(modifier); secondKind_ == Parts) PutSecond(fld::SDWA_omod, scale);
     } else if (!LaneModifier(modifier)) {
       RefuseModifier(modifier, format);
@@ -470,7 +470,7 @@ bool tk4_assembler::LaneModifier(const tk4_node& modifier) {
   if (!strcmp(name, "bank_mask")) return put(fld::DPP_bank_mask, Int(modifier, 0, 15));
   if (!strcmp(name, "row_mask")) return put(fld::DPP_row_mask, Int(modifier, 0, 15));
   if (!strcmp(name, "bound_ctrl"))
-    return put(fld::DPP_bound_ctrl, family_ < chip::Hestel || Flag(modifier, "bound_ctrl"));
+    return put(fld::DPP_bound_ctrl, !asic_.Has(tk4_asic::BoundControlOn) || Flag(modifier, "bound_ctrl"));
   auto control = [&](uint32_t value) { return put(fld::DPP_dpp_ctrl, value); };
   if (!strcmp(name, "quad_perm")) return control(List(modifier, 4, 3, 2));
   if (!strcmp(name, "row_shl")) return control(0x100 + Int(modifier, 1, 15));
@@ -506,7 +506,7 @@ void tk4_assembler::LongVector() {
         tk4_error(tk_, "BADMOD", "Instruction '%s' modifier '%s' not allowed for instructions in the SDST encoding.",
                   inst_.name, modifier.text());
       Put(fld::VOP3_clamp, Flag(modifier, "clamp"));
-    } else if (Matches(modifier, "high") && family_ >= chip::Orbeck) {
+    } else if (Matches(modifier, "high") && !target_.Lacks16BitSupport()) {
       high = Flag(modifier, "high");
     } else {
       RefuseModifier(modifier, "VOP3");

@@ -7,13 +7,15 @@
 #pragma once
 
 #include "sc/isa_asm/language.h"
+#include "sc/target/target_constants.h"
 
 namespace sc {
 
 class tk4_assembler {
  public:
   tk4_assembler(tk4_language& tk, const HwInstRow& inst, const tk4_node& operands, const tk4_node& modifiers)
-      : tk_(tk), inst_(inst), operands_(operands), modifiers_(modifiers), family_(tk.context.asic->family) {}
+      : tk_(tk), inst_(inst), operands_(operands), modifiers_(modifiers), asic_(*tk.context.asic),
+        family_(asic_.family), target_(family_) {}
 
   // Appends the words to the open clause; branches are noted there.
   void Run();
@@ -78,7 +80,8 @@ class tk4_assembler {
   uint32_t Scale(const tk4_node& modifier);            // of the result, by mul or div
 
   // ---- Formats (assemble.cpp)
-  bool HasField(fld::Field field) const { return kHwFields[field].width[HwGeneration(family_)]; }
+  bool HasField(fld::Field field) const { return HwWidth(family_, field); }
+  bool HasScalarParts() const { return HasField(fld::SDWA_sd); }   // compares then write any lane mask, too
   uint32_t Get(fld::Field field) const { return HwGet(family_, field, words_); }
   void Put(fld::Field field, uint32_t value) {
     words_ = (words_ & ~HwPut(family_, field, ~0u)) | HwPut(family_, field, value);
@@ -112,7 +115,9 @@ class tk4_assembler {
   tk4_language& tk_;
   const HwInstRow& inst_;
   const tk4_node &operands_, &modifiers_;
+  const tk4_asic& asic_;
   const uint32_t family_;
+  const SCTargetConstants target_;
 
   HwFormat format_ = HwFormat::Count;
   uint64_t words_ = 0;

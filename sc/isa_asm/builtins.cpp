@@ -57,7 +57,7 @@ tk4_node* ModifyOperand(tk4_language& tk, Arguments arguments, uint32_t which) {
 // ---- Operands that are packed into a constant
 
 uint32_t WidthOf(const tk4_language& tk, fld::Field field) {
-  return kHwFields[field].width[HwGeneration(tk.context.asic->family)];
+  return HwWidth(tk.context.asic->family, field);
 }
 uint32_t Put(const tk4_language& tk, fld::Field field, uint32_t value) {
   return uint32_t(HwPut(tk.context.asic->family, field, value));

@@ -25,7 +25,7 @@ using Offset = uint64_t;
 class Disassembler {
  public:
   Disassembler(const tk4_context& context, const tk4_code& code, uint32_t flags)
-      : context_(context), code_(code), flags_(flags), family_(context.asic->family), printer_(family_, out_) {}
+      : context_(context), code_(code), flags_(flags), family_(context.asic->family), printer_(*context.asic, out_) {}
 
   std::string List(const char* name, uint32_t shaderType, const char* extra) {
     FindInstructions();
@@ -47,9 +47,9 @@ class Disassembler {
   std::string ListOne(uint32_t offset) {
     if (DecodeHwInst(family_, code_[offset]).format != HwFormat::Count) {
       PrintLine(offset);
-    } else if (family_ > chip::Deverel) {
+    } else if (!Has(tk4_asic::RefusesUnknownWords)) {
       out_ << "  invalid_" << hex{code_[offset], 8} << ' ';
-      EndLine(offset, family_ < chip::Orbeck ? 2 : 1);
+      EndLine(offset, Has(tk4_asic::UnknownWordsInPairs) ? 2 : 1);
     } else {
       tk4_out message;
       message << "No encoding found for instruction pattern 0x" << hex{code_[offset], 8};
@@ -67,6 +67,7 @@ class Disassembler {
   std::vector<Offset> labels_;
   std::vector<bool> starts_;     // instructions that can be reached; empty after a linear sweep
 
+  bool Has(tk4_asic::Trait trait) const { return context_.asic->Has(trait); }
   bool IsInside(Offset offset) const { return offset < code_.count; }
 
   bool FindTarget(const HwDecoded& code, Offset offset, Offset& target) const {
@@ -91,8 +92,8 @@ class Disassembler {
       while (IsInside(at) && !starts_[at]) {
         const HwDecoded code = DecodeHwInst(family_, code_[at]);
         if (code.format == HwFormat::Count) {
-          if (family_ != chip::Ilkmar) break;
-          ++at;                  // this generation's code may have other words between
+          if (!Has(tk4_asic::MixedWords)) break;
+          ++at;
           continue;
         }
         starts_[at] = true;
@@ -104,8 +105,7 @@ class Disassembler {
   }
 
   bool EndsWalk(const HwDecoded& code) const {
-    // On the oldest chips, code goes on behind a jump to a register: it is how functions are called there.
-    if (family_ == chip::Deverel && (code.inst == hw::s_setpc_b64 || code.inst == hw::s_swappc_b64)) return false;
+    if (Has(tk4_asic::CallsByJumps) && (code.inst == hw::s_setpc_b64 || code.inst == hw::s_swappc_b64)) return false;
     return kHwInsts[code.inst].endsWalk;
   }
 
@@ -141,7 +141,7 @@ class Disassembler {
   void EndLine(uint32_t offset, uint32_t words) {
     if (!(flags_ & tk4_no_words)) {
       const uint64_t address = 4 * (code_.base + offset);
-      if (family_ == chip::Deverel) out_.Pad(60) << "// " << HEX{uint32_t(address), 8};
+      if (Has(tk4_asic::ShortAddresses)) out_.Pad(60) << "// " << HEX{uint32_t(address), 8};
       else out_.Pad(56) << "// " << HEX{address, 12};
       out_ << ": " << HEX{code_[offset], 8};
       if (words > 1) out_ << ' ' << HEX{code_[offset + 1], 8};
@@ -163,8 +163,7 @@ class Disassembler {
 }  // namespace
 
 tk4_context::tk4_context(uint32_t family) : asic(tk4_asics) {
-  for (const tk4_asic& row : tk4_asics)
-    if (family >= row.family && family <= row.lastFamily) asic = &row;
+  if (chip::IsKnown(family)) asic += IsaOf(family);
 }
 
 std::string tk4_disasm(const tk4_context& context, const tk4_code& code, const char* name, uint32_t shaderType,

@@ -4,7 +4,7 @@
 //       tgid_x_en(1)                                              // s_tgid_x in s4
 #include "sc/isa_asm/header.h"
 
-#include "sc/interface/chip_ids.h"
+#include "sc/target/target_constants.h"
 
 namespace sc {
 
@@ -38,7 +38,7 @@ struct Header {
 
 void tk4_print_header(const tk4_context& context, uint32_t shaderType, uint32_t flags, tk4_out& out) {
   const tk4_shader& s = context.shader;
-  const uint32_t family = context.asic->family;
+  const SCTargetConstants target(context.asic->family);
   Header header{out};
   if (!(flags & tk4_no_asic)) {
     out << "  asic(" << context.asic->name << ')';
@@ -56,9 +56,9 @@ void tk4_print_header(const tk4_context& context, uint32_t shaderType, uint32_t 
   header.Line("user_sgpr_count", s.user_sgpr_count);
   header.Line("wave_cnt_en", s.wave_cnt_en, "s_wave_cnt in s", s.s_wave_cnt);
   header.Line("scratch_en", s.scratch_en, "s_scratch in s", s.s_scratch);
-  if (family >= chip::Orbeck)
+  if (target.HasDispatchDraw())
     header.Line("dispatch_draw_en", s.dispatch_draw_en, "s_global_wave_id in s", s.s_global_wave_id);
-  if (family >= chip::Hestel) header.Line("pc_base_en", s.pc_base_en, "s_pc_base loaded in ", s.s_pc_base);
+  if (target.HasParameterRegion()) header.Line("pc_base_en", s.pc_base_en, "s_pc_base loaded in ", s.s_pc_base);
   const std::string state = "s_vs_state in s" + std::to_string(s.s_vs_state) + ", ";
   header.Line("so_en", s.so_en, (state + "s_so_write_index in s").c_str(), s.s_so_write_index);
   constexpr const char* kBases[4][2] = {{"so_base0_en", "s_so_base_offset0 in s"},

@@ -170,10 +170,9 @@ tk4_node* tk4_named(tk4_language& tk, const char* name) {
   for (const NamedNumber& row : kOperandFields) {
     const size_t letters = strlen(row.name);
     if (strncmp(row.name, name, letters)) continue;
-    const HwFieldRow& field = kHwFields[row.code];
-    const uint32_t generation = HwGeneration(tk.context.asic->family);
-    if (!strcmp(name + letters, "_SIZE")) return tk4_int(tk, field.width[generation]);
-    if (!strcmp(name + letters, "_SHIFT")) return tk4_int(tk, field.first[generation]);
+    const fld::Field field = fld::Field(row.code);
+    if (!strcmp(name + letters, "_SIZE")) return tk4_int(tk, HwWidth(tk.context.asic->family, field));
+    if (!strcmp(name + letters, "_SHIFT")) return tk4_int(tk, HwFirstBit(tk.context.asic->family, field));
   }
   return nullptr;
 }

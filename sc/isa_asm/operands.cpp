@@ -79,7 +79,7 @@ uint32_t tk4_assembler::TakeLiteral(uint32_t i, uint32_t registers, uint32_t all
     Refuse("LITENC", i, "must be specified as a literal constant, however this encoding cannot accommodate a literal.");
   if (hasLiteral_ && value != literal_)
     Refuse("TWOLIT", i, "is the second distinct literal constant, however this encoding can only accept one literal.");
-  if (hasLiteral_ && registers > 1 && family_ >= chip::Orbeck) Refuse("BADLIT", i, "must be 32 bits");
+  if (hasLiteral_ && registers > 1 && asic_.Has(tk4_asic::ShortLiteralsOnly)) Refuse("BADLIT", i, "must be 32 bits");
   hasLiteral_ = true;
   literal_ = value;
   return HwLiteralFollows;
@@ -116,7 +116,7 @@ uint32_t tk4_assembler::Named(uint32_t i, const tk4_node* value, uint32_t regist
   if (registers && count != 1 && count != registers) Refuse("BADVEC", i, "contains too many components.");
   const bool pairs = !isRegister || (code % 2 == 0 && code != HwM0);
   const bool groups =
-      !isRegister || code == 112 || code == 116 || code == 120 || (code == 108 && family_ == chip::Hestel);
+      !isRegister || (code % 4 == 0 && code >= uint32_t(target_.GetTrapTempCode()) && code <= 120);
   if ((registers == 2 && !pairs) || (registers == 4 && !groups)) Refuse("BADVEC", i, "is not aligned properly.");
   for (uint32_t k = 1; k < count; ++k) {
     const tk4_reg next(value->items()[k].a);
@@ -135,7 +135,7 @@ uint32_t tk4_assembler::Registers(uint32_t i, tk4_reg::Class itsClass, uint32_t 
   if (!value || first.itsClass() != itsClass) Refuse("NOTGPR", i, "not a %s source.", name);
   if (first.component() != tk4_reg::Whole) Refuse("NOTSWZ", i, "is a %s and cannot accept a swizzle.", name);
 
-  const uint32_t number = first.number(), scalars = family_ < chip::Orbeck ? 104 : 102;
+  const uint32_t number = first.number(), scalars = target_.GetNamedSgprs();
   if (itsClass == tk4_reg::Scalar) {
     if (number % registers && number % 4)
       Refuse("BADALI", i, "is a %s and must be aligned to a multiple of %u.", name, std::min(registers, 4u));
@@ -220,7 +220,7 @@ uint32_t tk4_assembler::ResolveRole(uint32_t i, uint32_t role) {
     }
     case 17: return want(s.wave_cnt_en, "requires wave count be enabled."), s.s_wave_cnt;
     case 18:
-      if (family_ < chip::Orbeck) break;
+      if (!target_.HasDispatchDraw()) break;
       return want(s.dispatch_draw_en, "only available in VS shaders."), s.s_global_wave_id;
   }
   Refuse("GPRNAM", i, "not a named GPR.");

@@ -67,7 +67,7 @@ HwInstRow tk4_inst_printer::UnknownInst() const {
 
 const char* tk4_inst_printer::FormatName() const {
   switch (code_.format) {
-    case HwFormat::SMEM: return family_ < chip::Orbeck ? "SMRD" : "SMEM";
+    case HwFormat::SMEM: return HwBytes(family_, HwFormat::SMEM) == 4 ? "SMRD" : "SMEM";
     case HwFormat::GLOBAL: case HwFormat::SCRATCH: return "FLAT";
     default: return kHwFormats[uint32_t(code_.format)].name;
   }
@@ -83,8 +83,7 @@ void tk4_inst_printer::Operand(HwFieldKind kind, uint32_t value, uint32_t what, 
   Separate();
   switch (what) {
     case HwLiteral: {
-      // Newer listings show a literal as wide as its instruction calculates.
-      const bool half = family_ >= chip::Hestel && inst_->opcode != op::NONE &&
+      const bool half = asic_.Has(tk4_asic::LiteralsBySize) && inst_->opcode != op::NONE &&
                         SCOpcodeTable::Get(inst_->opcode).dstSize == 2;
       out_ << "0x" << hex{literal_, half ? 4u : 8u};
       return;
@@ -94,7 +93,7 @@ void tk4_inst_printer::Operand(HwFieldKind kind, uint32_t value, uint32_t what, 
     case HwRegisterPart: return RegisterPart(value);
     case HwLabel: {
       uint32_t target = next_ + int16_t(value);
-      out_ << "label_" << HEX{family_ == chip::Deverel ? target : target & 0xFFFF, 4};
+      out_ << "label_" << HEX{asic_.Has(tk4_asic::ShortAddresses) ? target : target & 0xFFFF, 4};
       return;
     }
     case HwWaits: return Waits(value);
@@ -278,7 +277,7 @@ void tk4_inst_printer::ScalarMemory() {
     Separate();
     if (both) ScalarOrConstant(Get(fld::SMEM_soffset), 1);
     else if (immediate) out_ << "0x" << hex{offset, 2};
-    else if (family_ < chip::Orbeck && offset == HwLiteralFollows) out_ << "0x" << hex{literal_, 8};
+    else if (target_.CountsScalarOffsetsInDwords() && offset == HwLiteralFollows) out_ << "0x" << hex{literal_, 8};
     else Scalar(offset, 1);
   }
   Flags({{fld::SMEM_glc, " glc"}, {fld::SMEM_nv, " nv"}});
@@ -291,7 +290,8 @@ void tk4_inst_printer::ScalarMemory() {
 void tk4_inst_printer::ShortVector() {
   constexpr uint32_t kParts = 249, kLanes = 250;
   const uint32_t source = Get(HwFieldAt(code_.format, S0));
-  const bool parts = family_ >= chip::Orbeck && source == kParts, lanes = family_ >= chip::Orbeck && source == kLanes;
+  const bool parts = target_.GetSubDwordFeatures() && source == kParts,
+             lanes = target_.GetDppFeatures() && source == kLanes;
 
   uint32_t first = source, lanesTo = HwVcc;
   HwFieldKind firstKind = HwFieldKind::src, secondKind = HwFieldKind::vgpr;
@@ -326,11 +326,11 @@ void tk4_inst_printer::PartsOfRegisters() {
   constexpr const char* kParts[] = {"BYTE_0", "BYTE_1", "BYTE_2", "BYTE_3", "WORD_0", "WORD_1"};
   constexpr const char* kRest[] = {"", "UNUSED_SEXT", "UNUSED_PRESERVE"};
   const bool compares = code_.format == HwFormat::VOPC;
-  const char* colon = family_ >= chip::Galvor1 && code_.format != HwFormat::VOP2 ? ": " : ":";
+  const char* colon = asic_.Has(tk4_asic::SpacedSelectors) && code_.format != HwFormat::VOP2 ? ": " : ":";
   auto part = [&](const char* name, uint32_t selector) {
     if (selector < 6) out_ << name << colon << kParts[selector];
   };
-  if (family_ < chip::Hestel || !compares) {
+  if (!compares || !HwWidth(family_, fld::SDWA_sd)) {
     if (GetSecond(fld::SDWA_clamp)) out_ << " clamp";
     out_ << kScales[GetSecond(fld::SDWA_omod)];
     part(" dst_sel", GetSecond(fld::SDWA_dst_sel));
@@ -363,7 +363,7 @@ void tk4_inst_printer::OtherLanes() {
   const uint32_t banks = GetSecond(fld::DPP_bank_mask), rows = GetSecond(fld::DPP_row_mask);
   if (banks != 15) out_ << " bank_mask:0x" << hex{banks, 1};
   if (rows != 15) out_ << " row_mask:0x" << hex{rows, 1};
-  if (GetSecond(fld::DPP_bound_ctrl)) out_ << (family_ < chip::Hestel ? " bound_ctrl:0" : " bound_ctrl:1");
+  if (GetSecond(fld::DPP_bound_ctrl)) out_ << (asic_.Has(tk4_asic::BoundControlOn) ? " bound_ctrl:1" : " bound_ctrl:0");
 }
 
 // Short instructions can also be written in the long format. A line says so, unless something in it shows that the
@@ -398,7 +398,7 @@ void tk4_inst_printer::LongVector() {
   }
   if (inst_->carryIn) mask(kSources[count++]);
 
-  const uint32_t shown = family_ < chip::Orbeck ? (1u << count) - 1 : 7;
+  const uint32_t shown = asic_.Has(tk4_asic::ListsAllModifiers) ? 7 : (1u << count) - 1;
   if (negate & shown || absolute) needed = true;
   if (const uint32_t halves = inst_->carryOut ? 0 : Get(fld::VOP3_op_sel)) {
     if (count < 3) List(" op_sel:", halves & 1, halves >> 1 & 1, halves >> 3);
@@ -407,7 +407,7 @@ void tk4_inst_printer::LongVector() {
   if (upperHalf) out_ << " high", needed = true;
   if (const uint32_t scale = Get(fld::VOP3_omod)) out_ << kScales[scale], needed = true;
   if (!inst_->carryOut && Get(fld::VOP3_clamp)) out_ << " clamp", needed = true;
-  for (uint32_t i = count; i < 3 && family_ >= chip::Orbeck; ++i) {
+  for (uint32_t i = count; i < 3 && asic_.Has(tk4_asic::ListsAllModifiers); ++i) {
     if (negate >> i & 1) out_ << " neg" << i;
     if (absolute >> i & 1) out_ << " abs" << i;
   }

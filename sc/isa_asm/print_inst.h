@@ -8,7 +8,9 @@
 #pragma once
 
 #include "sc/isa_asm/out.h"
+#include "sc/isa_asm/tk4.h"
 #include "sc/target/hw_tables.h"
+#include "sc/target/target_constants.h"
 
 namespace sc {
 
@@ -22,7 +24,8 @@ bool tk4_takes_sampler(const HwInstRow& inst);
 
 class tk4_inst_printer {
  public:
-  tk4_inst_printer(uint32_t family, tk4_out& out) : out_(out), family_(family) {}
+  tk4_inst_printer(const tk4_asic& asic, tk4_out& out)
+      : out_(out), asic_(asic), family_(asic.family), target_(asic.family) {}
 
   // `words`: the first is the low half. `next`: how many words from the listing's base the first ends; branches
   // count from there.
@@ -75,7 +78,9 @@ class tk4_inst_printer {
   void List(const char* name, T... values);
 
   tk4_out& out_;
+  const tk4_asic& asic_;
   const uint32_t family_;
+  const SCTargetConstants target_;
 
   // Of the current instruction
   HwDecoded code_;

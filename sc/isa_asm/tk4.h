@@ -27,14 +27,41 @@
 #include <string>
 #include <vector>
 
+#include "sc/interface/chip_ids.h"
+
 namespace sc {
 
-// Chips with the same machine code.
+// Chips with the same machine code, and what is special about their listings and programs.
 struct tk4_asic {
+  enum Trait : uint32_t {
+    ShortAddresses = 1,        // of 8 digits; labels have all of theirs
+    RefusesUnknownWords = 2,
+    CallsByJumps = 4,          // code goes on behind jumps to registers
+    MixedWords = 8,            // code begins with a preamble, ends with fillers, and may have other words between
+    UnknownWordsInPairs = 16,
+    NamesFormats = 32,         // in messages about modifiers
+    ListsAllModifiers = 64,    // also of sources that the instruction hasn't
+    ShortLiteralsOnly = 128,   // none for operands of 64 bits
+    SpacedSelectors = 256,     // src0_sel: BYTE_0
+    LiteralsBySize = 512,      // listed as wide as the instruction calculates
+    BoundControlOn = 1024,     // bound_ctrl:1 sets the bit; elsewhere bound_ctrl:0
+    Late = NamesFormats | ListsAllModifiers | ShortLiteralsOnly
+  };
   const char* name;
-  uint8_t family, lastFamily;
+  uint32_t family;             // the first one
+  uint32_t traits;
+
+  bool Has(Trait trait) const { return traits & trait; }
 };
-inline constexpr tk4_asic tk4_asics[] = {{"EK", 1, 1}, {"FN", 2, 3}, {"GV", 4, 5}, {"GALVOR1", 6, 6}, {"HESTEL", 7, 9}};
+inline constexpr tk4_asic tk4_asics[] = {          // by isa::…
+    {"EK", chip::Deverel, tk4_asic::ShortAddresses | tk4_asic::RefusesUnknownWords | tk4_asic::CallsByJumps |
+                              tk4_asic::UnknownWordsInPairs},
+    {"FN", chip::Ilkmar, tk4_asic::MixedWords | tk4_asic::UnknownWordsInPairs},
+    {"GV", chip::Orbeck, tk4_asic::Late},
+    {"GALVOR1", chip::Galvor1, tk4_asic::Late | tk4_asic::SpacedSelectors},
+    {"HESTEL", chip::Hestel, tk4_asic::Late | tk4_asic::SpacedSelectors | tk4_asic::LiteralsBySize |
+                                 tk4_asic::BoundControlOn}};
+static_assert(sizeof tk4_asics / sizeof tk4_asics[0] == isa::Count);
 
 constexpr uint32_t tk4_no_type = ~0u;
 

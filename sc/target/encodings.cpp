@@ -9,7 +9,7 @@ namespace sc {
 namespace {
 
 // Codes of source operands that stand for constants: 128 to 192 are 0 to 64, 193 to 208 are -1 to -16, then come
-// the floats 0.5, -0.5, 1, -1, 2, -2, 4, -4 and, from the Orbeck family on, 1 / 2 pi.
+// the floats 0.5, -0.5, 1, -1, 2, -2, 4, -4 and, on later chips, 1 / 2 pi.
 constexpr uint32_t kNoCode = 255;
 
 uint32_t IntegerCode(int64_t value) {
@@ -36,7 +36,7 @@ uint32_t HwConstantCode(uint32_t family, uint32_t bits) {
   static constexpr uint32_t kFloats[9] = {0x3F000000, 0xBF000000, 0x3F800000, 0xBF800000, 0x40000000,
                                           0xC0000000, 0x40800000, 0xC0800000, 0x3E22F983};
   uint32_t code = IntegerCode(int32_t(bits));
-  return code != kNoCode ? code : FloatCode(bits, kFloats, family >= chip::Orbeck);
+  return code != kNoCode ? code : FloatCode(bits, kFloats, SCTargetConstants(family).HasInverse2Pi());
 }
 uint32_t SCTargetInfo::InlineConstantCode32(uint32_t bits) const { return HwConstantCode(family(), bits); }
 
@@ -46,7 +46,7 @@ uint32_t SCTargetInfo::InlineConstantCode64(uint32_t low, uint32_t high) const {
                                           0x4010000000000000, 0xC010000000000000, 0x3FC45F306DC9C882};
   uint64_t bits = uint64_t(high) << 32 | low;
   uint32_t code = IntegerCode(int64_t(bits));
-  return code != kNoCode ? code : FloatCode(bits, kFloats, family() >= chip::Orbeck);
+  return code != kNoCode ? code : FloatCode(bits, kFloats, HasInverse2Pi());
 }
 
 uint32_t SCTargetInfo::GetLiteral32Of64(uint32_t type, uint32_t low, uint32_t high) {

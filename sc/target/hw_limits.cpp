@@ -7,7 +7,7 @@
 namespace sc {
 
 void HwLimits::ResetForCompile() {
-  *this = HwLimits(compiler, family);
+  *this = HwLimits(compiler, family());
 
   if (UsesStreamSelection())
     for (uint32_t i = 0; i < desc()->streamOutDeclCount && i < 512; ++i) {
@@ -24,7 +24,7 @@ void HwLimits::ResetForCompile() {
 }
 
 bool HwLimits::IsTransformStage() const {
-  return family > chip::Deverel && compiler->IsSwitchOn(Switch::BatchOfVertices) && stage() == SCStageVS &&
+  return HasTransformStage() && compiler->IsSwitchOn(Switch::BatchOfVertices) && stage() == SCStageVS &&
          !desc()->RunsOnExportStage() && GetHwStageMode() != SCModeLocal;
 }
 

@@ -6,15 +6,15 @@
 #pragma once
 
 #include "sc/core/compiler.h"
+#include "sc/target/target_constants.h"
 
 namespace sc {
 
-class HwLimits {
+class HwLimits : public SCTargetConstants {
  public:
-  HwLimits(Compiler* owner, uint32_t chipFamily) : compiler(owner), family(chipFamily) {}
+  HwLimits(Compiler* owner, uint32_t chipFamily) : SCTargetConstants(chipFamily), compiler(owner) {}
 
   Compiler* compiler;
-  uint32_t family;
 
   // ---- Limits. A number at or above one is a fatal error: 7, 9, 8 and 5.
   static constexpr uint32_t boolConstLimit = 32;
@@ -22,10 +22,10 @@ class HwLimits {
   static constexpr uint32_t floatConstLimit = 256;
   static constexpr uint32_t resourceIdLimit = 178;
   static constexpr int32_t minResultScaleShift = -1, maxResultScaleShift = 2;   // results halved … quadrupled
-  uint32_t GetLdsDwords() const { return family >= chip::Ilkmar ? 16384 : 8192; }
+  uint32_t GetLdsDwords() const { return GetLdsBytesPerCU() / 4; }
 
   // Between vertices and pixels. Without them, and in memory, parameters are floats.
-  bool HasHalfParameters() const { return family >= chip::Orbeck && !(desc()->stageFlags & SCStageFlagParamSlots); }
+  bool HasHalfParameters() const { return !Lacks16BitSupport() && !(desc()->stageFlags & SCStageFlagParamSlots); }
 
   // ---- Constant buffers. From 4096 up, the driver fills them.
   static constexpr uint32_t FirstInternalBufferId = 4096;
@@ -57,13 +57,13 @@ class HwLimits {
   bool IsTransformStage() const;
   // Where a hull shader's outputs go: 0 local memory, 1 and 2 memory off the chip, too.
   uint32_t GetStageModeBits() const {
-    if (family == chip::Hestel) return 2;
+    if (SupportsMergedStages()) return 2;
     return desc()->stageFlags & SCStageFlagOffChipLds ? 1 : desc()->stageFlags & SCStageFlagOffChipLds2 ? 2 : 0;
   }
-  // Whether vertices go to and from a geometry shader in local memory. The first chips have no such way; the last ones
+  // Whether vertices go to and from a geometry shader in local memory. The first chips have no such way; merged stages
   // know no other to it.
-  bool KeepsRingsOnChip() const { return family > chip::Deverel && desc()->stageFlags & SCStageFlagGsOnChip; }
-  bool TakesVerticesOnChip() const { return family == chip::Hestel || KeepsRingsOnChip(); }
+  bool KeepsRingsOnChip() const { return HasTransformStage() && desc()->stageFlags & SCStageFlagGsOnChip; }
+  bool TakesVerticesOnChip() const { return SupportsMergedStages() || KeepsRingsOnChip(); }
   bool UsesStreamSelection() const { return desc()->stageFlags & SCStageFlagStreamOut; }
   bool IsStreamMaskMode() const { return desc()->streamOutMode == 2; }
   bool HasStreamSelection() const { return desc()->streamOutMode != 0; }

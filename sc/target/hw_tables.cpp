@@ -11,7 +11,7 @@ constexpr int x = -1;   // in all tables: not there
 
 constexpr HwFormatRow kHwFormats[uint32_t(HwFormat::Count)] = {
 #define SC_HW_FORMAT(name, from, bytesOld, bytesNew, matchOld, matchNew, maskOld, maskNew) \
-  {#name, from, {bytesOld, bytesNew}, {matchOld, matchNew}, {maskOld, maskNew}},
+  {#name, isa::from, {bytesOld, bytesNew}, {matchOld, matchNew}, {maskOld, maskNew}},
 #define SC_HW_FIELD(...)
 #include "sc/target/hw_fields.def"
 #undef SC_HW_FORMAT
@@ -124,13 +124,14 @@ struct HwTraits {
   }
 };
 
+static_assert(isa::Count == 5, "hw_insts.def needs a column for each kind of machine code");
 constexpr HwInstRow MakeInst(hw::Inst inst, const char* name, HwFormat format, int a, int b, int c, int d, int e,
                              uint8_t result, Sources sources, const HwTraits& traits) {
   HwInstRow row = traits.row;
   row.name = name;
   row.format = format;
-  const int numbers[5] = {a, b, c, d, e};
-  for (int i = 0; i < 5; ++i) row.numbers[i] = numbers[i];
+  const int numbers[] = {a, b, c, d, e};
+  for (int i = 0; i < isa::Count; ++i) row.numbers[i] = numbers[i];
   row.result = result;
   for (int i = 0; i < 3; ++i) row.sources[i] = sources.at[i];
   if (row.opcode == op::NONE) row.opcode = kOpcodes.of[inst];
@@ -167,15 +168,13 @@ struct InstsOfOpcodes {
 };
 constexpr InstsOfOpcodes kInsts;
 
-// Instructions by format and number, for each generation. Vector instructions share the numbers of the long form;
-// the interpolations, which families 1 to 3 have in the short form alone, lie beyond them there.
-constexpr uint8_t kColumn[8] = {0, 0, 1, 1, 2, 2, 3, 4};
-
-constexpr uint32_t LongNumber(bool newer, HwFormat format, uint32_t number) {
+// Instructions by format and number, for each kind of machine code. Vector instructions share the numbers of the long
+// form; the interpolations, which early kinds have in the short form alone, lie beyond them there.
+constexpr uint32_t LongNumber(bool isLate, HwFormat format, uint32_t number) {
   switch (format) {
-    case HwFormat::VOP1: return number + (newer ? 320 : 384);
+    case HwFormat::VOP1: return number + (isLate ? 320 : 384);
     case HwFormat::VOP2: return number < 64 ? number + 256 : number;
-    case HwFormat::VINTRP: return number + (newer ? 624 : 1024);
+    case HwFormat::VINTRP: return number + (isLate ? 624 : 1024);
     default: return number;
   }
 }
@@ -186,17 +185,17 @@ constexpr bool IsVector(HwFormat format) {
 }
 
 struct NumberIndex {
-  uint16_t vector[5][1028] = {};
-  uint16_t other[5][uint32_t(HwFormat::Count)][256] = {};
+  uint16_t vector[isa::Count][1028] = {};
+  uint16_t other[isa::Count][uint32_t(HwFormat::Count)][256] = {};
 
   constexpr NumberIndex() {
-    for (uint32_t column = 0; column < 5; ++column)
+    for (uint32_t kind = 0; kind < isa::Count; ++kind)
       for (uint32_t i = 1; i < hw::Count; ++i) {
         const HwInstRow& row = kHwInsts[i];
-        int32_t number = row.numbers[column];
+        int32_t number = row.numbers[kind];
         if (number < 0) continue;
-        uint16_t& slot = IsVector(row.format) ? vector[column][LongNumber(column >= 2, row.format, number)]
-                                              : other[column][uint32_t(row.format)][number];
+        uint16_t& slot = IsVector(row.format) ? vector[kind][LongNumber(kHwColumns[kind].hasLateFormats, row.format, number)]
+                                              : other[kind][uint32_t(row.format)][number];
         if (slot) throw "two instructions have the same number";
         slot = i;
       }
@@ -236,7 +235,7 @@ hw::Inst SelectHwInst(uint32_t opcode, uint32_t itsForm) {
 }
 
 uint32_t HwLongNumber(uint32_t family, HwFormat format, uint32_t number) {
-  return LongNumber(HwIsNewer(family), format, number);
+  return LongNumber(HasLateFormats(family), format, number);
 }
 
 bool HasShortVop2(uint32_t family, hw::Inst inst) {
@@ -252,17 +251,16 @@ namespace {
 // The first format that a word can have by its highest 9 bits, where nearly all formats differ.
 struct FormatIndex {
   static constexpr uint32_t kShift = 23;
-  uint8_t first[8][512] = {};
+  uint8_t first[isa::Count][512] = {};
 
   constexpr FormatIndex() {
-    for (uint32_t family = 1; family <= chip::Hestel; ++family)
+    for (uint32_t kind = 0; kind < isa::Count; ++kind)
       for (uint32_t top = 0; top < 512; ++top) {
-        uint8_t& format = first[family][top];
+        uint8_t& format = first[kind][top];
+        const bool isLate = kHwColumns[kind].hasLateFormats;
         for (; format < uint32_t(HwFormat::Count); ++format) {
           const HwFormatRow& row = kHwFormats[format];
-          if (family >= row.firstFamily &&
-              !(((top << kShift ^ row.match[HwIsNewer(family)]) & row.mask[HwIsNewer(family)]) >> kShift))
-            break;
+          if (kind >= row.firstIsa && !(((top << kShift ^ row.match[isLate]) & row.mask[isLate]) >> kShift)) break;
         }
       }
   }
@@ -273,9 +271,11 @@ constexpr FormatIndex kFormats;
 
 HwDecoded DecodeHwInst(uint32_t family, uint32_t word) {
   HwDecoded code;
-  for (uint32_t i = kFormats.first[family][word >> FormatIndex::kShift]; i < uint32_t(HwFormat::Count); ++i) {
+  const uint32_t kind = IsaOf(family);
+  const bool isLate = HasLateFormats(family);
+  for (uint32_t i = kFormats.first[kind][word >> FormatIndex::kShift]; i < uint32_t(HwFormat::Count); ++i) {
     const HwFormatRow& row = kHwFormats[i];
-    if (family < row.firstFamily || (word & row.mask[HwIsNewer(family)]) != row.match[HwIsNewer(family)]) continue;
+    if (kind < row.firstIsa || (word & row.mask[isLate]) != row.match[isLate]) continue;
     code.format = code.ownFormat = HwFormat(i);
     break;
   }
@@ -284,17 +284,17 @@ HwDecoded DecodeHwInst(uint32_t family, uint32_t word) {
   if (fld::Field number = HwFieldAt(code.format, Op); number != fld::Count) code.number = HwGet(family, number, word);
   if (code.format == HwFormat::MIMG) code.number |= HwGet(family, fld::MIMG_op_hi, word) << 7;
   if (code.format == HwFormat::VOP3) {
-    const uint32_t number = code.number, firstVop1 = LongNumber(HwIsNewer(family), HwFormat::VOP1, 0),
+    const uint32_t number = code.number, firstVop1 = LongNumber(isLate, HwFormat::VOP1, 0),
                    endVop1 = firstVop1 + 128;
     auto is = [&](HwFormat format, uint32_t first) { code.ownFormat = format, code.number = number - first; };
     if (number < 256) is(HwFormat::VOPC, 0);
     else if (number < 320) is(HwFormat::VOP2, 256);
     else if (number >= firstVop1 && number < endVop1) is(HwFormat::VOP1, firstVop1);
-    else if (HwIsNewer(family) && number >= 624 && number < 628) is(HwFormat::VINTRP, 624);
+    else if (isLate && number >= 624 && number < 628) is(HwFormat::VINTRP, 624);
   }
   code.inst = hw::Inst(IsVector(code.ownFormat)
-                           ? kNumbers.vector[kColumn[family]][HwLongNumber(family, code.ownFormat, code.number)]
-                           : kNumbers.other[kColumn[family]][uint32_t(code.format)][code.number]);
+                           ? kNumbers.vector[kind][HwLongNumber(family, code.ownFormat, code.number)]
+                           : kNumbers.other[kind][uint32_t(code.format)][code.number]);
   // Numbers from 128 on would mean instructions of the long form alone.
   if (code.format == HwFormat::VOP1 && code.number >= 128) code.inst = hw::none;
 
@@ -307,7 +307,7 @@ HwDecoded DecodeHwInst(uint32_t family, uint32_t word) {
     uint32_t source = HwGet(family, field, word);
     HwFieldKind kind = kHwFields[field].kind;
     if ((kind == HwFieldKind::ssrc || kind == HwFieldKind::src) && source == HwLiteralFollows) code.words = 2;
-    if (kind == HwFieldKind::src && HwIsNewer(family) && (source == 249 || source == 250)) code.words = 2;
+    if (kind == HwFieldKind::src && isLate && (source == 249 || source == 250)) code.words = 2;
   }
   if (code.format == HwFormat::SMEM && !HwGet(family, fld::SMEM_imm, word) &&
       HwGet(family, fld::SMEM_offset, word) == 255)
@@ -325,24 +325,24 @@ struct NameRow {
   HwNameKind kind;
   uint16_t code;
   const char* name;
-  uint8_t firstFamily, lastFamily;
+  uint8_t first, last;         // kinds of machine code
 };
 constexpr NameRow kNames[] = {
-#define SC_HW_NAME(kind, code, name, first, last) {HwNameKind::kind, code, name, first, last},
+#define SC_HW_NAME(kind, code, name, first, last) {HwNameKind::kind, code, name, isa::first, isa::last},
 #include "sc/target/hw_names.def"
 #undef SC_HW_NAME
 };
 
-// A listing asks for several names an instruction: rows by family, kind and code, counted from 1.
+// A listing asks for several names an instruction: rows by machine code, kind and code, counted from 1.
 struct NameIndex {
   static constexpr uint32_t kKinds = uint32_t(HwNameKind::Count), kCodes = 256;
-  uint8_t row[8][kKinds][kCodes] = {};
+  uint8_t row[isa::Count][kKinds][kCodes] = {};
 
   constexpr NameIndex() {
     static_assert(sizeof kNames / sizeof kNames[0] < 256);
     for (uint32_t i = 0; i < sizeof kNames / sizeof kNames[0]; ++i)
-      for (uint32_t family = kNames[i].firstFamily; family <= kNames[i].lastFamily; ++family)
-        row[family][uint32_t(kNames[i].kind)][kNames[i].code] = i + 1;
+      for (uint32_t isa = kNames[i].first; isa <= kNames[i].last; ++isa)
+        row[isa][uint32_t(kNames[i].kind)][kNames[i].code] = i + 1;
   }
 };
 constexpr NameIndex kNameIndex;
@@ -350,7 +350,7 @@ constexpr NameIndex kNameIndex;
 }  // namespace
 
 const char* HwName(uint32_t family, HwNameKind kind, uint32_t code) {
-  const uint32_t row = code < NameIndex::kCodes ? kNameIndex.row[family][uint32_t(kind)][code] : 0;
+  const uint32_t row = code < NameIndex::kCodes ? kNameIndex.row[IsaOf(family)][uint32_t(kind)][code] : 0;
   return row ? kNames[row - 1].name : nullptr;
 }
 

@@ -41,18 +41,26 @@ enum class HwFormat : uint8_t {
 
 struct HwFormatRow {
   const char* name;
-  uint8_t firstFamily;
-  uint8_t bytes[2];            // before Orbeck, and from there on
+  uint8_t firstIsa;
+  uint8_t bytes[2];            // of the early kinds of machine code, and of the late ones
   uint32_t match[2], mask[2];
 };
 extern const HwFormatRow kHwFormats[uint32_t(HwFormat::Count)];
 
-constexpr bool HwIsNewer(uint32_t family) { return family >= chip::Orbeck; }   // the second of each
+// Which columns of hw_fields.def a kind of machine code has, by isa::…
+struct HwColumns {
+  bool hasLateFormats;
+  uint8_t fields;
+};
+inline constexpr HwColumns kHwColumns[] = {{false, 0}, {false, 0}, {true, 1}, {true, 1}, {true, 2}};
+static_assert(sizeof kHwColumns / sizeof kHwColumns[0] == isa::Count);
+
+constexpr bool HasLateFormats(uint32_t family) { return kHwColumns[IsaOf(family)].hasLateFormats; }
 inline uint32_t HwMatch(uint32_t family, HwFormat format) {
-  return kHwFormats[uint32_t(format)].match[HwIsNewer(family)];
+  return kHwFormats[uint32_t(format)].match[HasLateFormats(family)];
 }
 inline uint32_t HwBytes(uint32_t family, HwFormat format) {
-  return kHwFormats[uint32_t(format)].bytes[HwIsNewer(family)];
+  return kHwFormats[uint32_t(format)].bytes[HasLateFormats(family)];
 }
 
 // The fields, by format and name: fld::VOP3_src0.
@@ -71,26 +79,27 @@ enum class HwFieldKind : uint8_t { number, sdst, ssrc, src, vgpr, pair, quad };
 
 struct HwFieldRow {
   HwFieldKind kind;
-  uint8_t first[3], width[3];  // on families 1 to 3, 4 to 6, and 7; width 0: no such field
+  uint8_t first[3], width[3];  // by HwColumns::fields; width 0: no such field
 };
 extern const HwFieldRow kHwFields[fld::Count];
 
-inline uint32_t HwGeneration(uint32_t family) { return family < chip::Orbeck ? 0 : family < chip::Hestel ? 1 : 2; }
+inline uint32_t HwFirstBit(uint32_t family, fld::Field field) {
+  return kHwFields[field].first[kHwColumns[IsaOf(family)].fields];
+}
+inline uint32_t HwWidth(uint32_t family, fld::Field field) {
+  return kHwFields[field].width[kHwColumns[IsaOf(family)].fields];
+}
 
 // Puts the low bits of a value at the field's place; nothing on chips without the field.
 inline uint64_t HwPut(uint32_t family, fld::Field field, uint32_t value) {
-  const HwFieldRow& row = kHwFields[field];
-  uint32_t g = HwGeneration(family);
-  return (uint64_t(value) & ((uint64_t(1) << row.width[g]) - 1)) << row.first[g];
+  return (uint64_t(value) & ((uint64_t(1) << HwWidth(family, field)) - 1)) << HwFirstBit(family, field);
 }
 inline uint32_t HwGet(uint32_t family, fld::Field field, uint64_t words) {
-  const HwFieldRow& row = kHwFields[field];
-  uint32_t g = HwGeneration(family);
-  return words >> row.first[g] & ((uint64_t(1) << row.width[g]) - 1);
+  return words >> HwFirstBit(family, field) & ((uint64_t(1) << HwWidth(family, field)) - 1);
 }
 // Whether the field can hold the value.
 inline bool HwFits(uint32_t family, fld::Field field, uint32_t value) {
-  return !(uint64_t(value) >> kHwFields[field].width[HwGeneration(family)]);
+  return !(uint64_t(value) >> HwWidth(family, field));
 }
 
 // Where a format has the instruction's number, results and sources; fld::Count: nowhere.
@@ -135,7 +144,7 @@ enum HwOperandCode : uint32_t {
 struct HwInstRow {
   const char* name;
   HwFormat format;
-  int16_t numbers[5];          // by generation of chips: family 1, 2-3, 4-5, 6, 7; -1: it lacks the instruction
+  int16_t numbers[isa::Count]; // by kind of machine code; -1: it lacks the instruction
   uint8_t result;              // registers, or HwOperandKind; 0: none. Memory: registers that it loads
   uint8_t sources[3];          // likewise. Memory: only what it stores
   uint16_t opcode;             // what it does: this opcode …
@@ -167,10 +176,7 @@ struct HwInstRow {
   bool far : 1;                // offsets count 64 elements
   bool compareSwap : 1, maskOr : 1, wraps : 1;   // atomics with one more source
 
-  int32_t Number(uint32_t family) const {
-    constexpr uint8_t kColumn[8] = {0, 0, 1, 1, 2, 2, 3, 4};
-    return numbers[kColumn[family]];
-  }
+  int32_t Number(uint32_t family) const { return numbers[IsaOf(family)]; }
 };
 extern const HwInstRow kHwInsts[hw::Count];
 

@@ -102,7 +102,7 @@ bool SCTargetInfo::HasHardwareOpcode(uint32_t opcode, bool longForm) const {
   int32_t number = kHwInsts[SCOpcodeTable::Get(opcode).hwInst].Number(family());
   if (number < 0 || !longForm) return number >= 0;
   // Numbers of the long encoding alone. Below 448, or 512, lie the forms of instructions that have a short one.
-  return family() >= chip::Orbeck ? number >= 448 : number >= 512 || (number >= 320 && number < 384);
+  return HasLateFormats(family()) ? number >= 448 : number >= 512 || (number >= 320 && number < 384);
 }
 
 bool SCTargetInfo::HasShortForm(const SCInst* inst) const {
@@ -184,21 +184,21 @@ uint32_t SCTargetInfo::FindSignatureVariant(uint32_t opcode) const {
 }
 
 uint32_t SCTargetInfo::GetVariantOpcode(uint32_t opcode) const {
-  if (family() >= chip::Orbeck)
-    for (const AddressForms& forms : kAddressForms)
-      if (forms.buffer == opcode) return family() == chip::Hestel ? forms.global : forms.flat;
+  if (HwFits(family(), fld::MUBUF_addr64, 1)) return op::Absent;   // buffers take such addresses themselves
+  for (const AddressForms& forms : kAddressForms)
+    if (forms.buffer == opcode) return IsOpcodeAvailable(forms.global) ? forms.global : forms.flat;
   return op::Absent;
 }
 
 uint32_t SCTargetInfo::Get32BitOpcode(uint32_t opcode, bool check) const {
-  if (family() >= chip::Orbeck)
+  if (!Lacks16BitSupport())
     for (const PackedForm& form : kPackedForms)
       if (form.single == opcode && (!check || HasHardwareOpcode(form.packed, false))) return form.packed;
   return op::Absent;
 }
 
 uint32_t SCTargetInfo::Get16BitOpcode(uint32_t opcode) const {
-  if (family() >= chip::Orbeck)
+  if (!Lacks16BitSupport())
     for (const PackedForm& form : kPackedForms)
       if (form.packed == opcode && !form.twin) return form.single;
   return op::Absent;
@@ -219,7 +219,7 @@ bool SCTargetInfo::HonoursDenormMode(uint32_t opcode) const {
 }
 
 bool SCTargetInfo::HonoursClamp(uint32_t opcode) const {
-  return SCOpcodeTable::Get(opcode).clampedOn & SCOpcodeTable::kGenerationBit[family()];
+  return SCOpcodeTable::Get(opcode).clampedOn >> IsaOf(family()) & 1;
 }
 
 SCTargetInfo::FloatModeClasses SCTargetInfo::GetFloatModeClasses(uint32_t opcode) const {

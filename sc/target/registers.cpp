@@ -25,14 +25,12 @@ uint32_t SCTargetInfo::GetVgprBudget() const {
 
 uint32_t SCTargetInfo::GetSgprBudget() const {
   int32_t limit = desc()->numSGPRsAvailable;
-  if (family() < chip::Orbeck && uint32_t(limit) > uint32_t(GetMaxSgprs())) limit = GetMaxSgprs();
+  if (limit < 0 && TakesAnySgprLimit()) limit = GetMaxSgprs();
   int32_t fixedLimit = compiler_->IsSwitchOn(Switch::TrapSgprs) ? 80 : 96;   // where every wave has the same number
   if (limit < 0 || (compiler_->IsSwitchOn(Switch::SgprWrapWorkaround) && limit > fixedLimit))
     compiler_->FatalError(SCFatalRegisters);
 
-  int32_t budget = limit - int32_t(GetReservedSgprCount());
-  if (family() >= chip::Orbeck && budget > 102) budget = 102;
-  budget -= desc()->numSGPRsReserved;
+  const int32_t budget = std::min(limit - int32_t(GetReservedSgprCount()), 102) - int32_t(desc()->numSGPRsReserved);
   if (budget < 0) compiler_->FatalError(SCFatalRegisters);
   return budget;
 }
@@ -42,9 +40,9 @@ uint32_t SCTargetInfo::GetReservedSgprCount() const {
 }
 
 uint32_t SCTargetInfo::GetSpecialSgprCount() const {
-  bool dual = family() < chip::Galvor1 && compiler_->shaderInfo->dualRegisterFlag;
+  bool dual = DoublesExportsOfSharedHalves() && compiler_->shaderInfo->dualRegisterFlag;
   const bool shares = ExportsSharedHalves() && compiler_->shaderInfo->dualRegisterFlag;
-  return (family() >= chip::Orbeck ? 6 : 4) + (dual ? 4 : shares ? 2 : 0);
+  return GetExportSgprCount() + (dual ? 4 : shares ? 2 : 0);
 }
 
 bool SCTargetInfo::ExportsSharedHalves() const {

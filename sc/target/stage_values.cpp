@@ -1,7 +1,7 @@
 // What a hardware stage starts with: the values in its first registers, and the hardware registers that the
 // driver writes to set it up.
 //
-// The Hestel family runs two stages of the pipeline as one: vertex shaders together with the hull or geometry
+// Chips with merged stages run two stages of the pipeline as one: vertex shaders together with the hull or geometry
 // shader that they feed. The second stage's inputs then come first, two vector registers for a hull shader and
 // five for a geometry shader, and those of the first stage follow.
 #include "sc/core/cfg.h"
@@ -24,12 +24,12 @@ uint32_t UserSgprsBit5(uint32_t count) { return Field(count >> 5, 28, 1); }
 // ---- Inputs
 
 uint32_t SCTargetInfo::GetInputVgprCount() const {
-  if (family() != chip::Hestel) return stage() == SCStageVS || stage() == SCStageDS ? 4 : 8;
+  if (!SupportsMergedStages()) return stage() == SCStageVS || stage() == SCStageDS ? 4 : 8;
   return mode() == SCModeLocal ? 6 : RunsOnExportStage() ? 9 : mode() == SCModeGeometry ? 5 : 4;
 }
 
 uint32_t SCTargetInfo::GetMergedStageOffset() const {
-  if (family() != chip::Hestel) return 0;
+  if (!SupportsMergedStages()) return 0;
   switch (stage()) {
     case SCStageVS: return mode() == SCModeLocal || RunsOnExportStage() ? 8 : 0;
     case SCStageDS: return RunsOnExportStage() ? 8 : 0;
@@ -39,7 +39,7 @@ uint32_t SCTargetInfo::GetMergedStageOffset() const {
 }
 
 SCTargetInfo::Half SCTargetInfo::GetHalf() const {
-  if (family() != chip::Hestel || stage() == SCStageCS || stage() == SCStagePS) return Half::Whole;
+  if (!SupportsMergedStages() || stage() == SCStageCS || stage() == SCStagePS) return Half::Whole;
   if (compiler_->shaderInfo->UsesMergedStage()) return Half::Whole;
   if (stage() == SCStageHS || stage() == SCStageGS) return Half::Second;
   const bool isFirst =
@@ -53,7 +53,7 @@ uint32_t SCTargetInfo::GetKeptRegisterCount(bool vector) const {
 }
 
 SCTargetInfo::Place SCTargetInfo::LocateSystemValue(uint32_t index) const {
-  bool merges = family() == chip::Hestel;
+  bool merges = SupportsMergedStages();
   switch (stage()) {
     case SCStageVS: {
       int32_t first = !merges ? 0 : mode() == SCModeLocal ? 2 : RunsOnExportStage() ? 5 : 0;
@@ -98,7 +98,7 @@ SCTargetInfo::Place SCTargetInfo::LocateSystemValue(uint32_t index) const {
 
 bool SCTargetInfo::AllowsParamMemoryStage() const {
   return stage() == SCStageVS || stage() == SCStagePS ||
-         (family() == chip::Hestel && (stage() == SCStageGS || stage() == SCStageDS));
+         (SupportsMergedStages() && (stage() == SCStageGS || stage() == SCStageDS));
 }
 
 // ---- Hardware registers
@@ -109,19 +109,19 @@ uint32_t SCTargetInfo::PackVsOutControl(const SCShaderInfoVS* info) const {
          Flag(info->writesEdgeFlag, 17) | Flag(info->writesRenderTargetIndex, 18) |
          Flag(info->writesViewportIndex, 19) | Flag(info->usesMiscVector, 21) | Flag(distances & 0x0F, 22) |
          Flag(distances & 0xF0, 23) | Flag(info->usesMiscVector, 24) |
-         Flag(family() == chip::Hestel && info->writesObjPrimId, 27);
+         Flag(ExportsObjectIds() && info->writesObjPrimId, 27);
 }
 
 uint32_t SCTargetInfo::PackVsResources(const VsResources& r) const {
   uint32_t value = Flag(r.scratch, 0) | UserSgprs(r.userSgprs) | Flag(r.offChip, 7) | Flag(r.waveCount, 24) |
                    Flag(r.streamOut || r.streams, 12);
   if (r.streamOut) value |= Field(r.streamOutBuffers, 8, 4);
-  return family() == chip::Hestel ? value | Flag(r.paramSlots, 22) | UserSgprsBit5(r.userSgprs) : value;
+  return SupportsMergedStages() ? value | Flag(r.paramSlots, 22) | UserSgprsBit5(r.userSgprs) : value;
 }
 
 uint32_t SCTargetInfo::PackGsResources(bool scratch, uint32_t userSgprs, uint32_t exportVgprs, bool offChip) const {
   uint32_t value = Flag(scratch, 0) | UserSgprs(userSgprs);
-  if (family() != chip::Hestel) return value;
+  if (!SupportsMergedStages()) return value;
   value |= UserSgprsBit5(userSgprs);
   bool merged = mode() == SCModeExportGeometry || (mode() == SCModeExport && (compiler_->groupCompile || compiler_->shaderInfo->UsesMergedStage()));
   return merged ? value | Field(exportVgprs, 16, 2) | Flag(offChip, 18) : value;
@@ -129,12 +129,12 @@ uint32_t SCTargetInfo::PackGsResources(bool scratch, uint32_t userSgprs, uint32_
 
 uint32_t SCTargetInfo::PackHsResources(bool scratch, uint32_t userSgprs, bool offChip, bool tessFactors) const {
   uint32_t value = Flag(scratch, 0) | UserSgprs(userSgprs);
-  return family() == chip::Hestel ? value | UserSgprsBit5(userSgprs) : value | Flag(offChip, 7) | Flag(tessFactors, 8);
+  return SupportsMergedStages() ? value | UserSgprsBit5(userSgprs) : value | Flag(offChip, 7) | Flag(tessFactors, 8);
 }
 
 uint32_t SCTargetInfo::PackPsResources(bool scratch, bool waveCount, uint32_t userSgprs, uint32_t ldsGranules) const {
   uint32_t value = Flag(scratch, 0) | UserSgprs(userSgprs) | Flag(waveCount, 7) | Field(ldsGranules, 8, 8);
-  if (family() != chip::Hestel) return value;
+  if (!SupportsMergedStages()) return value;
   bool pops = static_cast<const SCShaderInfoPS*>(compiler_->shaderInfo)->popsFlag;
   return value | Flag(pops, 25) | Flag(pops, 26) | UserSgprsBit5(userSgprs);
 }
@@ -183,14 +183,14 @@ uint32_t SCTargetInfo::PackDepthControl(const DepthControl& c) const {
   return Flag(c.depthExport, 0) | Flag(c.stencilTestExport, 1) | Flag(c.stencilOpExport, 2) | Field(order, 4, 2) |
          Flag(c.kill, 6) | Flag(c.maskExport, 8) | Flag(c.execOnHierFail && !c.earlyDepthStencil, 9) |
          Flag(c.execOnHierFail && c.earlyDepthStencil, 10) | Flag(c.maskExport, 11) | Flag(c.earlyDepthStencil, 12) |
-         Field(promise, 13, 2) | Flag(family() == chip::Hestel && c.pops, 16);
+         Field(promise, 13, 2) | Flag(SupportsPops() && c.pops, 16);
 }
 
 // ---- The stage's prologue
 
 SCInst* SCTargetInfo::GetRingDescriptorInst(SCBlock* block) {
   const SCWellKnownValues& known = compiler_->cfg->known;
-  if (family() != chip::Hestel) return IsGeneration2OrLater() ? known.fromHardware[HwRingDescriptor] : nullptr;
+  if (!SupportsMergedStages()) return IsGeneration2OrLater() ? known.fromHardware[HwRingDescriptor] : nullptr;
   auto append = [&](uint32_t opcode, SCInst* source, uint32_t immediate) {
     SCInst* inst = SCInst::Create(compiler_, opcode);
     inst->SetDstReg(0, kind::ScalarTemp, compiler_->NewRegister(kind::ScalarTemp));

@@ -14,6 +14,7 @@
 #include "sc/core/hash_table.h"
 #include "sc/core/inst.h"
 #include "sc/core/shader_info.h"
+#include "sc/target/target_constants.h"
 
 namespace sc {
 
@@ -23,38 +24,6 @@ class SCEmitListener;
 class SCEmitter;
 class SCLegalizer;
 class SCLiveInList;
-
-// The constant answers, for whoever has no target object at hand.
-class SCTargetConstants {
- public:
-  explicit SCTargetConstants(uint32_t family) : column_(family - 1) { assert(column_ < 7); }
-
-#define SC_VALUE(name, ...) \
-  int32_t name() const { static constexpr int32_t v[7] = {__VA_ARGS__}; return v[column_]; }
-#define SC_FLAG(name, ...) \
-  bool name() const { static constexpr bool v[7] = {__VA_ARGS__}; return v[column_]; }
-#include "sc/target/target_constants.def"
-#undef SC_VALUE
-#undef SC_FLAG
-
- protected:
-  uint32_t family() const { return column_ + 1; }
-
- private:
-  uint32_t column_;
-};
-
-// Features of chips, as masks: see the rows of target_constants.def.
-enum SCDppFeature : uint32_t { DppWithinFour = 1, DppWholeWave = 4, DppMirrors = 8, DppBroadcasts = 0x400 };
-enum SCSubDwordFeature : uint32_t {
-  SubDwordVectors = 1,           // vector instructions of the short form read and write parts of vector registers
-  SubDwordScalars = 2,           // … also of scalar ones, and compares may write any lane mask
-  SubDwordClamp = 4,             // … and clamp
-  SubDwordScale = 8,             // … and scale the result
-  SubDwordHalves = 16,           // those of the long form read and write halves; loads write upper ones
-};
-enum SCDsSwizzleFeature : uint32_t { DsSwizzleRotates = 8 };
-enum SCScalarOffset : uint32_t { OffsetAnyNumber = 1, OffsetRegisterAndNumber = 2, OffsetRegister = 4 };
 
 class SCTargetInfo : public SCTargetConstants {
  public:
@@ -88,7 +57,7 @@ class SCTargetInfo : public SCTargetConstants {
 
   // ---- Opcodes
   bool IsOpcodeAvailable(uint32_t opcode) const {
-    return !(SCOpcodeTable::Get(opcode).unavailableOn & SCOpcodeTable::kGenerationBit[family()]);
+    return !(SCOpcodeTable::Get(opcode).unavailableOn >> IsaOf(family()) & 1);
   }
   // Whether the opcode is one hardware instruction; longForm: one of the three-operand encoding alone.
   bool HasHardwareOpcode(uint32_t opcode, bool longForm) const;

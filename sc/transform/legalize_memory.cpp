@@ -20,9 +20,7 @@ void SCLegalizer::LegalizeStoreDataSrc(SCInst* inst, uint32_t i) {
 // in a register. Later chips have that constant in the access.
 void SCLegalizer::ComputeAddressAgain(SCInstDataShare* inst) {
   const uint32_t opcode = inst->opcode;
-  const bool isFar = opcode == DS_READ2ST64_B32 || opcode == DS_READ2ST64_B64 || opcode == DS_WRITE2ST64_B32 ||
-                     opcode == DS_WRITE2ST64_B64 || opcode == DS_WRXCHG2ST64_RTN_B32 || opcode == DS_WRXCHG2ST64_RTN_B64;
-  if (compiler->family >= chip::Orbeck || (compiler->family > chip::Deverel && !isFar && !inst->gds)) return;
+  if (compiler->targetInfo->AllowsDsOffsetFold(opcode, inst->gds)) return;
   if (compiler->IsSwitchOn(Switch::FoldLdsOffsets)) return;
   SCInst* sum = IsVector(inst, 0) ? inst->GetSrcDefInst(0) : nullptr;
   if (!sum || sum->block != inst->block) return;

@@ -65,11 +65,10 @@ class IRTranslator::AddressVector {
 
 // ---- Descriptors
 
-// The last family reads all eight.
 uint32_t IRTranslator::DescriptorDwords(uint32_t dimension) const {
   const bool isFlat = dimension == Dim1D || dimension == Dim2D,
              isWanted = compiler->description()->stageFlags & SCStageFlagShortImages;
-  return isFlat && isWanted && compiler->family != chip::Hestel ? 4 : 8;
+  return isFlat && isWanted && compiler->targetInfo->HasShortImageDescriptors() ? 4 : 8;
 }
 
 // Source i is a row of a table, which ConstantLoad has loaded, or a register with the row's number, or the descriptor.

@@ -224,7 +224,7 @@ void IRTranslator::AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addr
   access->slc = flags & IrUavCoherent3 ? 1 : 0;
 }
 
-// From Orbeck on, buffers have no addresses of 64 bits: such accesses go to memory without a descriptor.
+// Buffers of later chips have no addresses of 64 bits: such accesses go to memory without a descriptor.
 uint32_t IRTranslator::OpcodeByAddress(const IRInst* inst, uint32_t bufferOpcode) {
   return inst->memFlags() & IrUavWideAddress ? compiler->targetInfo->GetVariantOpcode(bufferOpcode)
                                              : uint32_t(op::Absent);

@@ -16,7 +16,6 @@ namespace {
 
 constexpr uint32_t kSlotBytes = 16;
 
-bool IsHestel(const Compiler* compiler) { return compiler->family == chip::Hestel; }
 
 }  // namespace
 
@@ -34,7 +33,7 @@ uint32_t IRTranslator::ParameterSlot(Usage usage, uint32_t index) {
 
 // Of the vertex.
 void IRTranslator::FindParameterPlace() {
-  if (IsHestel(compiler)) {
+  if (compiler->targetInfo->HasParameterRegion()) {
     HardwareInput(HwParameterRegion);
     parameterPlace_ = Emit(op::V_LSHL_B32, VectorTemp(), Emit(op::LANE_ID, VectorTemp()), 9);
     return;
@@ -56,7 +55,7 @@ void IRTranslator::StoreParameter(IRInst* inst, uint32_t number, uint32_t slot) 
     if (!inst->WritesChannel(c)) continue;
     SCInst* store = New(op::BUFFER_STORE_DWORD, inst);
     store->SetSrc(0, parameterPlace_->GetDst());
-    if (IsHestel(compiler)) store->SetSrc(1, cfg->known.fromHardware[HwParameterRegion]->GetDst());
+    if (compiler->targetInfo->HasParameterRegion()) store->SetSrc(1, cfg->known.fromHardware[HwParameterRegion]->GetDst());
     else store->SetSrcImm(1, 0);
     SetSource(store, 2, inst, 1, c);
     if (ir->outputs[inst->exported()].isHalf)
@@ -64,7 +63,7 @@ void IRTranslator::StoreParameter(IRInst* inst, uint32_t number, uint32_t slot) 
     store->SetSrc(3, region->GetDst());
     SCInstMemBuf* access = store->As<SCInstMemBuf>();
     access->idxen = 0, access->offen = access->glc = 1;
-    access->immOffset = kSlotBytes * (IsHestel(compiler) ? number : slot) + 4 * c;
+    access->immOffset = kSlotBytes * (compiler->targetInfo->HasParameterRegion() ? number : slot) + 4 * c;
     store->SetDstRegSized(0, kind::GlobalState, 0, 4);
     Place(store);
   }
@@ -83,7 +82,7 @@ SCInst* IRTranslator::LoadParameter(IRInst* inst, uint32_t corner) {
   load->SetSrc(2, interface->LoadGlobalDescriptor(kParameterRegion, block)->GetDst());
   SCInstMemBuf* access = load->As<SCInstMemBuf>();
   access->idxen = 0, access->offen = access->glc = 1;
-  access->immOffset = (IsHestel(compiler) ? 0 : kSlotBytes * ParameterSlot(input.usage, input.index)) + 4 * first;
+  access->immOffset = (compiler->targetInfo->HasParameterRegion() ? 0 : kSlotBytes * ParameterSlot(input.usage, input.index)) + 4 * first;
   return Place(load);
 }
 

@@ -103,7 +103,7 @@ SCInst* IRTranslator::OwnVerticesOnChip() {
                 HardwareInput(HwRingDescriptor));
   } else {
     bytes = 4 * static_cast<const SCShaderInfoVS*>(compiler->shaderInfo)->esGsRingItemSize;
-    if (compiler->family == chip::Hestel) HardwareInput(HwMergedWaveInfo);
+    if (compiler->targetInfo->SupportsMergedStages()) HardwareInput(HwMergedWaveInfo);
     else HardwareInput(HwRingDescriptor);
     wave = compiler->targetInfo->GetRingDescriptorInst(block);
   }

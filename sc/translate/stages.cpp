@@ -288,7 +288,7 @@ SCInst* IRTranslator::Attribute(uint32_t place, uint32_t channel) {
   info->inputs[number - 1].mask |= 1u << channel;
   info->inputs[number - 1].flat &= isFlat;
   // Only the place of those in memory is an attribute. Most chips have one place for all.
-  const bool inMemory = info->UsesParamSlots(), isShared = inMemory && compiler->family != chip::Hestel;
+  const bool inMemory = info->UsesParamSlots(), isShared = inMemory && !compiler->targetInfo->HasParameterRegion();
   const int32_t reg = isShared ? 0 : 4 * (number - 1) + (inMemory ? 0 : channel);
   SCInst*& attribute = attributes_.At(isShared ? 0 : 4 * place + (inMemory ? 0 : channel));
   if (!attribute) {
@@ -596,7 +596,7 @@ void IRTranslator::DescribeOutputs() {
     info->writesEdgeFlag |= ILRegTypeTable::FromILType(output.type, SCStageVS) == regtype::EF;
     info->writesRenderTargetIndex |= output.usage == Usage::TargetIndex;
     info->writesViewportIndex |= output.usage == Usage::ViewportIndex;
-    info->writesObjPrimId |= output.usage == Usage::ObjectId && compiler->family == chip::Hestel;
+    info->writesObjPrimId |= output.usage == Usage::ObjectId && compiler->targetInfo->ExportsObjectIds();
   }
   for (uint32_t i = 0; i < ir->distances.size(); ++i) {
     info->clipDistanceMask |= uint32_t(ir->distances[i].clips) << 4 * i;
@@ -654,7 +654,7 @@ void IRTranslator::FinishStage() {
     SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
     block = cfg->GetMainExitBlock();
     if (parameterPlace_) {                               // behind all stores
-      SCInst* place = compiler->family == chip::Hestel ? Emit(op::V_MOV_B32, VectorTemp(), 0) : parameterPlace_;
+      SCInst* place = compiler->targetInfo->HasParameterRegion() ? Emit(op::V_MOV_B32, VectorTemp(), 0) : parameterPlace_;
       SCInst* made = Emit(op::EXPORT, Register{kind::ParamTarget, 16, 0}, place, place, place, place);
       for (uint8_t& channel : made->As<SCInstExport>()->channels) channel = 1;
       return;

@@ -216,7 +216,7 @@ TEST(OpcodeTable, TellingRows) {
   EXPECT_EQ(SCInstKind::VectorOp3WithTwoOperands, add.kind);
   EXPECT_EQ(op::S_ADD_U32, add.scalarEquivalent);
   EXPECT_TRUE(add.commutative && add.writesCarry);
-  EXPECT_EQ(6, SCOpcodeTable::Get(op::S_DCACHE_WB).unavailableOn);
+  EXPECT_EQ(1 << isa::Deverel | 1 << isa::Ilkmar, SCOpcodeTable::Get(op::S_DCACHE_WB).unavailableOn);
   EXPECT_EQ(SCOpcodeTable::kMaskSize, SCOpcodeTable::Get(op::V_CNDMASK_B32).srcSize[2]);
   EXPECT_EQ(2u, SCOpcodeTable::GetElementSize(op::V_PK_MAX_F16));
   EXPECT_EQ(op::V_XOR_B32, SCOpcodeTable::Find("V_XOR_B32", 9));

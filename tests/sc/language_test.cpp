@@ -258,7 +258,7 @@ class RandomInsts {
 
  private:
   uint32_t Any(uint32_t n) { return random_() % n; }
-  uint32_t Width(fld::Field field) const { return kHwFields[field].width[HwGeneration(family_)]; }
+  uint32_t Width(fld::Field field) const { return HwWidth(family_, field); }
   uint32_t Get(fld::Field field) const { return HwGet(family_, field, words_); }
   void Put(fld::Field field, uint32_t value) {
     words_ = (words_ & ~HwPut(family_, field, ~0u)) | HwPut(family_, field, value);
