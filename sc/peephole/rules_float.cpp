@@ -119,7 +119,7 @@ bool PatternPushDownExtend(const Match& match) {
 
 // ---- Minimum and maximum with constants b and c: either both count, or what comes out is always c.
 
-static bool IsHalf(const SCInst* inst) { return SCOpcodeTable::GetSrcElementSize(inst->opcode) == 2; }
+static bool IsHalf(const SCInst* inst) { return inst->GetSrcSizeLimit(0) == 2; }
 bool HasNaN(const Match& match) {
   const SCInst* inst = match.GetMatchedInst(0);
   if (inst->row().srcType != SCTypeFloat) return false;

@@ -118,18 +118,15 @@ bool LoadsHalfOfDword(const Match& match, uint32_t place) {
 
 // ---- Floats that all lanes compute alike: behind them, the scalar unit can go on.
 
-// Whether so many instructions, or some that read what others make of the value, work on whole numbers for all lanes.
-static bool HasUniformReaders(const Match& match, const SCOperand* value, uint32_t wanted, uint32_t steps) {
-  constexpr uint32_t kMostReaders = 16;
-  uint32_t count = 0;
-  if (value->uses.size() > kMostReaders) return true;
+// Whether so many instructions work on whole numbers for all lanes: readers of the value, and of what these compute.
+static bool HasUniformReaders(const Match& match, const SCOperand* value, uint32_t* wanted) {
   for (const SCUse& use : value->uses) {
     const SCInst* reader = use.inst;
-    const SCOperand* result = reader->GetDst();
-    if (!result || reader->IsPhi()) continue;
-    count += reader->IsVectorAlu() && result->IsVectorRegister() && reader->row().srcType != SCTypeFloat &&
-             match.uniformity->IsUniform(reader);
-    if (count >= wanted || (steps && HasUniformReaders(match, result, wanted - count, steps - 1))) return true;
+    const SCOpcodeTable::Row& row = reader->row();
+    if (!reader->IsVectorAlu() || !reader->GetDst()->IsVectorRegister() || row.srcType == SCTypeFloat ||
+        row.dstType == SCTypeFloat || !match.uniformity->IsUniform(reader))
+      continue;
+    if (!--*wanted || HasUniformReaders(match, reader->GetDst(), wanted)) return true;
   }
   return false;
 }
@@ -139,10 +136,10 @@ static bool IsReadByScalar(const SCInst* inst) {
   return false;
 }
 bool PatternCvtu32f32UniformToCvtu32f32FflVmov(const Match& match) {
-  constexpr uint32_t kEnough = 4, kSteps = 4;
+  uint32_t wanted = 4;
   const SCInst* inst = match.GetMatchedInst(0);
   return match.uniformity->IsUniform(inst) && !IsReadByScalar(inst) &&
-         HasUniformReaders(match, inst->GetDst(), kEnough, kSteps);
+         HasUniformReaders(match, inst->GetDst(), &wanted);
 }
 bool PatternMulUniformToMulFflVmov(const Match& match) {
   const SCInst* inst = match.GetMatchedInst(0);
