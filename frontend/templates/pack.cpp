@@ -39,6 +39,14 @@ const cached_token* pack_in_declarator(const cached_token* t) {
   return t && t != first && t->kind == tok_ellipsis && t->next && t->next->variant == ctv_identifier ? t : nullptr;
 }
 
+// x.f and N::f name no pack f, but x.T::f names T.
+bool names_member(const cached_token* previous, const cached_token& t) {
+  if (!previous) return false;
+  const bool is_qualifier = t.next && t.next->kind == tok_colon_colon;
+  return previous->kind == tok_colon_colon ||
+         ((previous->kind == tok_dot || previous->kind == tok_arrow) && !is_qualifier);
+}
+
 // Which packs wait for a "...", in each list that is open: f(g(t)...) has t in the list of g, then in that of f.
 class pack_checker {
  public:
@@ -54,8 +62,10 @@ class pack_checker {
       if (t->kind == tok_sizeof && t->next && t->next->kind == tok_ellipsis) t = skip_sizeof(t);
       else if (t->kind == tok_ellipsis) expand(*t);
       else if (t->variant == ctv_identifier) name(*t);
-      else if (t->kind == tok_lbrace) lists_.push_back({false, true}), ++blocks_;
-      else if (opens_list || opens_bracket(t->kind)) lists_.push_back({opens_list, false, follows(tok_template), pack_in_declarator(t) != nullptr});
+      else if (t->kind == tok_lbrace)
+        lists_.push_back({false, true, follows(tok_assign) || lists_.back().is_value}), ++blocks_;
+      else if (opens_list || opens_bracket(t->kind))
+        lists_.push_back({opens_list, false, true, follows(tok_template), pack_in_declarator(t) != nullptr});
       else if (t->kind == tok_gt || t->kind == tok_shr) close_argument_lists(t->kind == tok_shr ? 2 : 1);
       else if (closes_bracket(t->kind)) close_bracket();
       else if (t->kind == tok_comma) end_element();
@@ -66,7 +76,9 @@ class pack_checker {
 
  private:
   struct list {
-    bool has_template_arguments, is_block, is_header = false, is_declarator = false;
+    bool has_template_arguments, is_block;
+    bool is_value = false;             // or in one. What a closure there names can be expanded with the value around it
+    bool is_header = false, is_declarator = false;
     bool is_expanded = false;          // the element: int (*... f)(T)
     std::vector<const cached_token*> waiting, of_earlier_elements;
   };
@@ -83,9 +95,8 @@ class pack_checker {
   }
 
   void name(const cached_token& t) {
-    const bool is_member = follows(tok_dot) || follows(tok_arrow) || follows(tok_colon_colon);
     const bool is_expanded = std::any_of(lists_.begin(), lists_.end(), [](const list& l) { return l.is_expanded; });
-    if (is_member || is_expanded || follows(tok_ellipsis)) return;
+    if (names_member(previous_, t) || is_expanded || follows(tok_ellipsis)) return;
     // S(T... t) : t(t...) { }: the member t
     const bool may_be_initialized = (follows(tok_colon) || follows(tok_comma)) && t.next && t.next->kind == tok_lparen &&
                                     (lists_.size() == 1 || lists_.back().is_block);
@@ -141,10 +152,11 @@ class pack_checker {
   void report() {                      // a declaration or statement ends
     while (lists_.back().has_template_arguments) close();
     end_element();
+    forget_packs();
+    if (lists_.back().is_value) return;
     for (const cached_token* t : lists_.back().of_earlier_elements)
       error_at(msg_param_pack_not_expanded, t->position, t->locator.header->name);
     lists_.back().of_earlier_elements.clear();
-    forget_packs();
   }
 
   // A function's parameters, and those of a member template, end with their declaration.
@@ -187,8 +199,7 @@ class list_element {
       if (!is_own_[i] || tokens_[i]->variant != ctv_identifier) continue;
       const symbol_header* name = tokens_[i]->locator.header;
       const bool is_declared = i && i - 1 == ellipsis_;  // T... t
-      const bool is_member = i && (tokens_[i - 1]->kind == tok_dot || tokens_[i - 1]->kind == tok_arrow ||
-                                   tokens_[i - 1]->kind == tok_colon_colon);
+      const bool is_member = names_member(i ? tokens_[i - 1] : nullptr, *tokens_[i]);
       const uint32_t own = is_declared || is_member ? 0 : pack_length(name);
       if (is_declared || own) names_.push_back(i);
       if (!own || own == length) continue;
