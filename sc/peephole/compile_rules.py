@@ -255,7 +255,7 @@ class Rule:
         for name in names:
             if name not in Names.opcodes:
                 fail(f"there is no opcode {name}")
-        inst = {"opcodes": names, "exact": False, "free": 0, "sources": 0, "flags": 0, "fields": [], "uses": None, "same": set()}
+        inst = {"opcodes": names, "exact": False, "any": False, "free": 0, "sources": 0, "flags": 0, "fields": [], "uses": None, "same": set()}
         for note in re.findall(r"\w+\([^)]*\)|\S+", notes or ""):
             self.note(inst, note)
         sources = split(sources)
@@ -289,8 +289,8 @@ class Rule:
 
     def note(self, inst, note):
         first = inst["opcodes"][0]
-        if note == "exact":
-            inst["exact"] = True
+        if note in ("exact", "any"):
+            inst[note] = True
         elif match := re.fullmatch(r"uses=(\d+)", note):
             inst["uses"] = int(match[1])
         elif match := re.fullmatch(r"(\w+)=(\w+)", note):
@@ -341,7 +341,7 @@ class Rule:
                     for result in inst["results"]]
             insts.rows.append(
                 f"{{{opcodes.add([Names.opcodes[name] for name in inst['opcodes']])}, {len(inst['opcodes'])}, "
-                f"{int(inst['exact'])}, {operands.add(inst['operands'])}, {results.add(rows)}, {fields.add(inst['fields'])}, "
+                f"{int(inst['exact'])}, {int(inst['any'])}, {operands.add(inst['operands'])}, {results.add(rows)}, {fields.add(inst['fields'])}, "
                 f"{len(inst['operands'])}, {len(rows)}, {len(inst['fields'])}, "
                 f"{{{inst['free']:#x}, {inst['sources']:#x}, {inst['flags']:#x}}}}}")
         hooks = [

@@ -262,7 +262,8 @@ bool PeepholeMatcher::MatchOpcode(PeepholeMatchContext* match, SCInst* inst, uin
   if ((inst->flags & SCFlagExactRulesOnly) && !rule.exact) return false;
   if (inst->GetTiedSrcIndex() >= 0 || inst->GetLaneMaskSrcIndex() >= 0) return false;   // no rule knows of these
 
-  const bool isChosen = rule.opcodeCount > 1 && match->alternative >= 0;
+  const bool chooses = rule.opcodeCount > 1 && !rule.any;
+  const bool isChosen = chooses && match->alternative >= 0;
   for (uint32_t i = isChosen ? match->alternative : 0; i < (isChosen ? match->alternative + 1u : rule.opcodeCount);
        ++i) {
     const uint32_t opcode = kPeepholeOpcodes[rule.opcodes + i];
@@ -272,7 +273,7 @@ bool PeepholeMatcher::MatchOpcode(PeepholeMatchContext* match, SCInst* inst, uin
     // What reads other lanes, or copies a scalar out of a loop, isn't read through by rules that don't ask for it.
     if (source != pattern.sourceCount - 1u && (inst->flags & ~fresh->flags & SCFlagCrossLane)) continue;
     if (!isTwin && !inst->MatchAttributes(fresh, rule.free)) continue;
-    if (rule.opcodeCount > 1) match->alternative = i;
+    if (chooses) match->alternative = i;
     match->matched_[source] = inst;
     stack_[depth_++] = source;
     return true;

@@ -45,7 +45,7 @@ struct PeepholeField {
 struct PeepholeInst {
   uint16_t opcodes;             // first in kPeepholeOpcodes
   uint8_t opcodeCount;
-  bool exact;
+  bool exact, any;              // any: its list has nothing to do with the others
   uint16_t operands, results, fields;   // first in their tables
   uint8_t operandCount, resultCount, fieldCount;
   SCMatchMasks free;

@@ -101,8 +101,9 @@ bool PushesModifiers(const Match& match) {
     return false;
   if (move->clamp && !alu->CanClampResult()) return false;
   if (!move->outputModifier) return true;
+  const SCTargetInfo* target = match.compiler->targetInfo;
   return alu->CanScaleResult() && !alu->clamp && CanScale(alu, move->outputModifier) &&
-         match.compiler->targetInfo->IsSpecialFlagOpcode(alu->opcode);
+         (target->IsSpecialFlagOpcode(alu->opcode) || target->HasHardwareOpcode(alu->opcode, false));
 }
 bool PatternPushDownExtend(const Match& match) {
   const SCInst* move = match.GetMatchedInst(0);

@@ -845,6 +845,8 @@ bool Executor::Evaluate(const SCOperation& operation, SCValue* value) const {
       if (operation.opcode == V_CUBESC_F32)
         result = axis == 1 ? d[0] : (axis == 2) == back ? -d[2 - axis] : d[2 - axis];
       if (operation.opcode == V_CUBETC_F32) result = axis != 1 ? -d[1] : back ? -d[2] : d[2];
+      if (operation.clamp || operation.outputModifier)
+        return compute(V_MUL_F32, 0x3F800000, [result](uint64_t) { return Bits(result); });
       return value->bits = Bits(result), true;
     }
     case V_PACK_B32_F16: {
