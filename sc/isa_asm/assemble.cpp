@@ -451,7 +451,7 @@ void tk4_assembler::ReadSecondWord() {
     else if (!strcmp(name, "src0_sel")) PutSecond(fld::SDWA_src0_sel, Int(modifier, 0, 6));
     else if (!strcmp(name, "src1_sel") && format_ != HwFormat::VOP1) PutSecond(fld::SDWA_src1_sel, Int(modifier, 0, 6));
     else if (Matches(modifier, "clamp") && results) {
-      if (Flag(modifier, "clamp")) PutSecond(fld::SDWA_clamp, 1);
+      if (const bool clamps = Flag(modifier, "clamp"); secondKind_ == Parts) PutSecond(fld::SDWA_clamp, clamps);
     } else if ((!strcmp(name, "mul") || !strcmp(name, "div")) && scalarParts && !compares) {
       if (const uint32_t scale = Scale(modifier); secondKind_ == Parts) PutSecond(fld::SDWA_omod, scale);
     } else if (!LaneModifier(modifier)) {
@@ -498,8 +498,8 @@ void tk4_assembler::LongVector() {
     } else if (Matches(modifier, "mul") > 0 || Matches(modifier, "div") > 0) {
       Put(fld::VOP3_omod, Scale(modifier));
     } else if (Matches(modifier, "op_sel") > 0 && HasField(fld::VOP3_op_sel)) {
-      // The last one is the result's.
-      const uint32_t sources = inst_.sources[2] || inst_.carryIn ? 3 : 2, bits = List(modifier, sources + 1);
+      // The last one is the result's. Only instructions with two sources have a shorter list.
+      const uint32_t sources = sources_ == 2 ? 2 : 3, bits = List(modifier, sources + 1);
       Put(fld::VOP3_op_sel, (bits & ((1 << sources) - 1)) | (bits >> sources) << 3);
     } else if (Matches(modifier, "clamp")) {
       if (inst_.carryOut)

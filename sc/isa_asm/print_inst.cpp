@@ -401,7 +401,7 @@ void tk4_inst_printer::LongVector() {
   const uint32_t shown = asic_.Has(tk4_asic::ListsAllModifiers) ? 7 : (1u << count) - 1;
   if (negate & shown || absolute) needed = true;
   if (const uint32_t halves = inst_->carryOut ? 0 : Get(fld::VOP3_op_sel)) {
-    if (count < 3) List(" op_sel:", halves & 1, halves >> 1 & 1, halves >> 3);
+    if (count == 2) List(" op_sel:", halves & 1, halves >> 1 & 1, halves >> 3);
     else List(" op_sel:", halves & 1, halves >> 1 & 1, halves >> 2 & 1, halves >> 3);
   }
   if (upperHalf) out_ << " high", needed = true;

@@ -24,6 +24,7 @@ TEST(Language, Instructions) {
       {4, "v_add_f32 v2, v0, s3 vop3", "D1030002 00000700"},
       {4, "v_mov_b32 v2, v1 clamp", "D1418002 00000101"},
       {4, "v_mov_b32 v2, v1 clamp dst_sel:3", "7E0402F9 00062301"},
+      {4, "v_mov_b32 v2, v1 clamp dst_sel:3 noclamp", "7E0402F9 00060301"},
       {4, "v_mov_b32 v2, v1 dst_sel:3 row_mask:1", "7E0402F9 00060301"},
       {4, "v_mov_b32 v2, v1 row_bcast:15 noclamp", "7E0402FA FF014201"},
       {4, "v_mov_b32 v2, v1 quad_perm:[0,1,2,3]", "7E0402FA FF00E401"},
@@ -365,7 +366,7 @@ class RandomInsts {
     if (inst_->carryIn) Put(kSources[count], Any(2) ? 106 : 4 * Any(20));
     Put(fld::VOP3_neg, Get(fld::VOP3_neg) & signs);
     uint32_t halves = Get(fld::VOP3_op_sel);
-    if (count + inst_->carryIn < 3) halves &= ~4;
+    if (count + inst_->carryIn == 2) halves &= ~4;
     if (inst_->carryOut) {
       if (Width(fld::VOP3_op_sel)) Put(fld::VOP3_op_sel, 0);
       Put(fld::VOP3_clamp, 0), Put(fld::VOP3_sdst, Any(2) ? 106 : 4 * Any(20));

@@ -108,6 +108,7 @@ TEST(Listing, Operands) {
       {4, {0xD2710002, 0x00020241}, "  v_interp_p1_f32  v2, v1, attr1.y vop3"},
       {4, {0xD2710002, 0x40020341}, "  v_interp_p1_f32  v2, -v1, attr1.y high"},
       {7, {0xD1020802, 0x00020300}, "  v_add_f16     v2, v0, v1 op_sel:[1,0,0] vop3"},
+      {7, {0xD1460802, 0x00000101}, "  v_cvt_f32_f16  v2, v1 op_sel:[1,0,0,0] vop3"},
       {7, {0xD3840002, 0x18020300}, "  v_pk_add_f16  v2, v0, v1 op_sel_hi:[1,1]"},
       {7, {0xD3884902, 0x1C0E0300}, "  v_pk_fma_f16  v2, v0, v1, v3 op_sel:[1,0,0] neg_hi:[1,0,0]"},
       // Memory
