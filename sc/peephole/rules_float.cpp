@@ -146,14 +146,6 @@ bool InterpolatesPair(const Match& match) {
          !pair->AsVectorAlu()->srcAbs;
 }
 
-// Halves that are widened and come back: some NaNs become others.
-bool ChangesHalves(const Match& match) {
-  for (uint32_t k = 0; k < match.pattern->sourceCount; ++k)
-    if (match.GetMatchedInst(k)->opcode == V_CVT_F32_F16 && FloatKinds(match.GetMatchedInst(k), 0) & FloatSignaling)
-      return true;
-  return false;
-}
-
 }  // namespace check
 
 namespace fix {

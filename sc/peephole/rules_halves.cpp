@@ -20,12 +20,12 @@ namespace check {
 // On the way nothing is lost: widening may keep denormals, and so may what makes halves again.
 bool ComesBack(const Match& match) {
   const SCTargetInfo* target = match.compiler->targetInfo;
-  bool selects = false;   // whole registers, whose lower halves count
+  bool selects = false;   // whole registers: signs of halves are no signs there
   for (uint32_t k = 0; k < match.pattern->sourceCount; ++k) selects |= match.GetMatchedInst(k)->opcode == V_CNDMASK_B32;
   for (uint32_t k = 0; k < match.pattern->sourceCount; ++k) {
     const SCInst* inst = match.GetMatchedInst(k);
     const bool widens = inst->opcode == V_CVT_F32_F16;
-    if (widens && selects && (inst->src(0).subloc % 4 || inst->GetSrcNeg(0) || inst->GetSrcAbs(0))) return false;
+    if (widens && selects && (inst->GetSrcNeg(0) || inst->GetSrcAbs(0))) return false;
     if ((!widens && inst != Root(match)) || inst->IsCompare() || !target->IsSpecialFlagOpcode(inst->opcode)) continue;
     const uint32_t mode = inst->AsVectorAlu()->denormMode;
     if (DenormModeMeet(widens ? DenormSourcesKept : DenormResultKept, mode) < 0) return false;
@@ -111,7 +111,7 @@ void ReadHalves(const Match& match) {
     SCInst* inst = match.GetReplacementInst(t);
     for (uint32_t j = 0; j < inst->GetNumSrcOperands(); ++j)
       if (inst->GetSrc(j)->IsImm() || inst->src(j).size >= 4 || inst->GetSrcSizeLimit(j) != 4) continue;
-      else if (inst->opcode == V_CNDMASK_B32) inst->SetSrcSize(j, 4);
+      else if (inst->opcode == V_CNDMASK_B32 && inst->src(j).subloc % 4 == 0) inst->SetSrcSize(j, 4);
       else inst->SetSrcExtend(j, 1);
   }
 }

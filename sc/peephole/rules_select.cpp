@@ -1,6 +1,7 @@
 // Rules of compares, and of selects between constants: what is computed of these is known for each way the selects go.
 #include "sc/eval/constant_evaluator.h"
 #include "sc/peephole/operations.h"
+#include "sc/target/target_info.h"
 
 namespace sc {
 
@@ -9,6 +10,13 @@ using namespace op;
 namespace {
 
 using Match = PeepholeMatchContext;
+
+// What becomes of denormals, some instructions leave to the program's mode, which is known only in the end.
+bool SettlesDenormals(const SCInst* inst) {
+  const uint32_t mode = inst->AsVectorAlu()->denormMode;
+  return inst->compiler()->targetInfo->IsSpecialFlagOpcode(inst->opcode) && mode >= DenormFlushAll &&
+         mode <= DenormKeepAll;
+}
 
 // What the matched instructions compute where select k of the rule takes its source 1 if bit k is set, else source 0.
 class ChosenValues : public SCKnownValues {
@@ -37,11 +45,11 @@ class ChosenValues : public SCKnownValues {
   }
 
  private:
-  // Whether denormals count is settled only when the whole program is known.
   bool Evaluate(const SCInst* inst, SCValue* result) const {
     if (!EvaluateConstant(inst, result, this)) return false;
     if (inst->row().srcType != SCTypeFloat) return true;
-    const auto isDenormal = [](uint32_t f) { return !(f >> 23 & 0xFF) && f << 9; };
+    const bool isSettled = SettlesDenormals(inst);
+    const auto isDenormal = [isSettled](uint32_t f) { return !isSettled && !(f >> 23 & 0xFF) && f << 9; };
     for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
       uint32_t words[4] = {inst->GetSrc(i)->immLow};
       if ((inst->GetSrc(i)->IsImm() || GetValue(inst->GetSrc(i), words)) && isDenormal(words[0])) return false;
@@ -60,7 +68,6 @@ namespace check {
 
 // ---- Compares
 
-// Where the mode is left open, denormals are what the chip then makes of them.
 static bool IsDenormal(const SCInst* compare, uint32_t i) {
   const uint64_t value = compare->GetSrc(i)->imm;
   switch (compare->opcode) {
@@ -71,9 +78,9 @@ static bool IsDenormal(const SCInst* compare, uint32_t i) {
   }
 }
 bool HasOutcome(const SCInst* compare, bool outcome) {
+  if (!SettlesDenormals(compare) && (IsDenormal(compare, 0) || IsDenormal(compare, 1))) return false;
   SCValue value;
-  return !IsDenormal(compare, 0) && !IsDenormal(compare, 1) && EvaluateConstant(compare, &value) &&
-         value.cond == outcome;
+  return EvaluateConstant(compare, &value) && value.cond == outcome;
 }
 
 // Registers with a number of their own must begin at an even one.

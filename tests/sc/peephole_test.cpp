@@ -58,17 +58,24 @@ const std::set<std::string> kNotProven = {
     // drawings/geometry
     "PatternEmitCutToEmitThenCut"};
 
-// A NaN has no sign that counts: these take signs from a factor to another one, or from a product to a factor.
-const std::set<std::string> kMoveSigns = {"PatternMulAddToMadF", "PatternMadNegToMad", "PatternMulNegImmToMulImm",
-                                          "PatternMulAbsAbsToMul", "PatternMul64AbsAbsToMul64"};
-void DropSignOfNan(uint32_t bytes, uint32_t* value) {
+// Which NaN it is doesn't count: these take signs from a factor to another one, or from a product to a factor, or leave
+// a signaling one as it is. So do all that see halves come back.
+const std::set<std::string> kChangeNans = {"PatternMulAddToMadF",           "PatternMadNegToMad",
+                                           "PatternMulNegImmToMulImm",      "PatternMulAbsAbsToMul",
+                                           "PatternMul64AbsAbsToMul64",     "PatternCndmask1m1MulToCndmask",
+                                           "PatternCndmaskm11MulToCndmask", "PatternCvtf16f32Cvtf32f16ToAnd"};
+bool ChangesNans(const std::string& rule) { return kChangeNans.count(rule) || !rule.find("PatternCvtpkrtz"); }
+void MakePlainNan(uint32_t bytes, uint32_t* value) {
   if (bytes == 2) {
     for (uint32_t at : {0, 16})
-      if ((*value >> at & 0x7FFF) > 0x7C00) *value &= ~(0x8000u << at);
+      if ((*value >> at & 0x7FFF) > 0x7C00) *value = (*value & ~(0x8000u << at)) | 0x200u << at;
   } else if ((*value & 0x7FFFFFFF) > (bytes == 8 ? 0x7FF00000u : 0x7F800000u)) {   // of 8 bytes, the upper half tells
-    *value &= 0x7FFFFFFF;
+    *value = (*value & 0x7FFFFFFF) | (bytes == 8 ? 0x80000 : 0x400000);
   }
 }
+
+// These round, but where the client wants it in strict programs, too.
+const std::set<std::string> kRoundOnDemand = {"PatternCvtf32f16Cvtf16f32ToMov", "PatternCvtf32pkrtzf16Cvtf16f32ToMov"};
 
 // Inexact rules run where programs allow them, or, with isExact, where they change nothing.
 void Prove(const sc::PeepholePattern& rule, uint32_t alternative, bool isExact) {
@@ -90,9 +97,9 @@ void Prove(const sc::PeepholePattern& rule, uint32_t alternative, bool isExact) 
       judged.fillsLocalMemory = true;
       Outcome outcome = judged.Run();
       const uint32_t result = sc::kPeepholeOpcodes[rule.root().opcodes + alternative];
-      if (kMoveSigns.count(rule.name))
+      if (ChangesNans(rule.name))
         for (auto& [reg, values] : outcome.registers)
-          for (uint32_t& value : values) DropSignOfNan(sc::SCOpcodeTable::GetElementSize(result), &value);
+          for (uint32_t& value : values) MakePlainNan(sc::SCOpcodeTable::GetElementSize(result), &value);
       // The signs of zeros are up to the rounding, too.
       for (auto& [reg, values] : outcome.registers)
         for (uint32_t& value : values)
@@ -130,8 +137,9 @@ TEST(Peephole, RulesChangeNothingThatCodeDoes) {
     exists = true;
     if (rule.never || kNotProven.count(rule.name)) continue;
     for (uint32_t alternative = 0; alternative < rule.root().opcodeCount; ++alternative) {
-      if (rule.inexact) Prove(rule, alternative, false);
-      if (!rule.inexact || rule.exactIf) Prove(rule, alternative, true);
+      const bool rounds = rule.inexact || kRoundOnDemand.count(rule.name);
+      if (rounds) Prove(rule, alternative, false);
+      if (!rounds || rule.exactIf) Prove(rule, alternative, true);
     }
   }
   EXPECT_TRUE(exists) << "no such rule";
