@@ -2,6 +2,7 @@
 //
 // The matched instructions compute from a lane's number which lane it reads. So they are run for each of the 64 lanes,
 // and what comes out is looked for among the patterns.
+#include "sc/analysis/uniformity.h"
 #include "sc/eval/constant_evaluator.h"
 #include "sc/peephole/operations.h"
 #include "sc/target/target_info.h"
@@ -91,8 +92,9 @@ int32_t FindSwizzle(const Match& match) {
     isMask &= from[lane] == ((((lane & kept) | set) ^ flipped) & 31) + (lane & 32);
     isFour &= from[lane] == (lane & ~3u) + (four >> 2 * (lane % 4) & 3);
   }
+  // The vector unit does what four lanes do among themselves (PatternDsSwizzletoDppQP).
+  if (isFour && (!isMask || match.compiler->targetInfo->HasDppFeature(DppWithinFour))) return 0x8000 | four;
   if (isMask) return kept | set << 5 | flipped << 10;
-  if (isFour) return 0x8000 | four;
   if (!match.compiler->targetInfo->HasDsSwizzleFeature(DsSwizzleRotates)) return -1;
   uint32_t moved = 0;
   for (uint32_t lane = 0; lane < kLanes; ++lane) moved |= from[lane] ^ lane;
@@ -221,10 +223,15 @@ bool KeepsMissingLanes(const Match& match) {
 // … or only takes some banks and rows of lanes.
 bool TakesBanksAndRows(const Match& match) { return IsNear(match) && ComputeBankRowMask(TakenLanes(match)).isValid; }
 
-bool SwizzlesLanes(const Match& match) { return FindSwizzle(match) >= 0; }
+// Chips give 0 for lanes that are off. Some programs want these lanes' values.
+static bool FindsValues(const Match& match) {
+  const SCInst* receive = match.GetMatchedInst(match.pattern->sourceCount - 1);
+  return !receive->As<SCInstVectorOp3ReceiveLane>()->noLaneTest || match.uniformity->HasAllLanes(receive->block);
+}
+bool SwizzlesLanes(const Match& match) { return FindsValues(match) && FindSwizzle(match) >= 0; }
 bool ExchangesLanes(const Match& match) {
   Exchange exchange;
-  return FindExchange(match, &exchange);
+  return FindsValues(match) && FindExchange(match, &exchange);
 }
 
 // Where four lanes read each other, the vector unit does it faster.
