@@ -17,17 +17,24 @@ bool HasPreamble(const tk4_language& tk) { return tk.context.asic->Has(tk4_asic:
 void tk4_gen_opcode(tk4_language& tk, const char* name, const tk4_node* operands, const tk4_node* modifiers) {
   if (!tk.code.open) tk4_error(tk, "CLAUSE", "It is not possible to emit opcodes outside a clause.");
   const auto found = tk.instructions.find(name);
-  if (found == tk.instructions.end()) tk4_error(tk, "OPTYPE", "Opcode not valid for this clause type.");
-  if (HasPreamble(tk) && !tk.code.preambleDone && found->second != hw::s_branch) {
-    tk.code.clauses.back().words.push_back(kPreamble);
-    tk.code.preambleDone = true;
+  const tk4_asic& asic = *tk.context.asic;
+  if (found == tk.instructions.end() ||
+      (!asic.Has(tk4_asic::KnowsOthers) && kHwInsts[found->second].Number(asic.family) < 0))
+    tk4_error(tk, "OPTYPE", "Opcode not valid for this clause type.");
+  const hw::Inst inst = found->second;
+  if (HasPreamble(tk)) {
+    if (!tk.code.preambleDone && inst != hw::s_branch) {
+      if (inst != hw::s_preamble) tk.code.clauses.back().words.push_back(kPreamble);
+      tk.code.preambleDone = true;
+    }
+    tk.code.fillers = inst == hw::s_filler ? tk.code.fillers + 1 : 0;
   }
-  tk4_assembler(tk, kHwInsts[found->second], *operands, *modifiers).Run();
+  tk4_assembler(tk, kHwInsts[inst], *operands, *modifiers).Run();
 }
 
 void tk4_gen_epilogue(tk4_language& tk) {
-  std::vector<uint32_t>& words = tk.code.clauses.back().words;
-  if (HasPreamble(tk) && !words.empty()) words.insert(words.end(), kFillers, kFiller);
+  if (!HasPreamble(tk)) return;
+  for (; tk.code.fillers < kFillers; ++tk.code.fillers) tk.code.clauses.back().words.push_back(kFiller);
 }
 
 // ---- The frame

@@ -116,7 +116,8 @@ struct tk4_code_state {
   std::unordered_map<uint32_t, tk4_place> labels;    // that are defined
   uint32_t open = tk4_no_clause;         // type of the clause that is being written, always the last one
   bool generating = false;               // a shader is being made
-  bool preambleDone = false;             // Ilkmar and Jandrel want a word before the first instruction
+  bool preambleDone = false;             // Ilkmar and Jandrel want a word before the first instruction …
+  uint32_t fillers = 0;                  // … and some of these at the end: so many stand there
 
   // Constants that the program sets, and their number: the highest index + 1.
   uint32_t constants[1024] = {};

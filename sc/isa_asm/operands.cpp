@@ -145,7 +145,7 @@ uint32_t tk4_assembler::Registers(uint32_t i, tk4_reg::Class itsClass, uint32_t 
     Refuse("BADALI", i, "exceeds the total number of VGPRs available (%u total VGPRs).", 256);
   }
   if (value->count > 1) {
-    for (uint32_t k = 0; k < value->count || k < registers; ++k) {
+    for (uint32_t k = 1; k < value->count || k < registers; ++k) {
       const tk4_reg next(value->Get(k).a);
       if (value->count != registers || next.itsClass() != itsClass || next.number() != number + k)
         Refuse("BADVEC", i, "must specify %u consecutive %s addresses.", registers, name);

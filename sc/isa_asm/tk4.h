@@ -45,7 +45,8 @@ struct tk4_asic {
     SpacedSelectors = 256,     // src0_sel: BYTE_0
     LiteralsBySize = 512,      // listed as wide as the instruction calculates
     BoundControlOn = 1024,     // bound_ctrl:1 sets the bit; elsewhere bound_ctrl:0
-    Late = NamesFormats | ListsAllModifiers | ShortLiteralsOnly
+    KnowsOthers = 2048,        // messages tell instructions of other chips from those that none has
+    Late = NamesFormats | ListsAllModifiers | ShortLiteralsOnly | KnowsOthers
   };
   const char* name;
   uint32_t family;             // the first one

@@ -61,6 +61,7 @@ TEST(Language, Instructions) {
       {7, "v_pk_fma_f16 v2, v0, v1, v3 op_sel_hi:[0,0,0] neg_lo:[1,1,0]", "D3880002 640E0300"},
       {4, "v_interp_p1_f32 v2, v1, attr1.y high", "D2710002 00020341"},
       {1, "buffer_load_dword v0, v[1:2], s[4:7], s0 addr64", "E0308000 00010001"},
+      {4, "buffer_lds_dword s[4:7], s0 offset:4", "E0F40004 00010000"},
   };
   for (const auto& c : cases) {
     Program program(c.family);
@@ -74,6 +75,10 @@ TEST(Language, Instructions) {
     EXPECT_EQ(std::string("B0800000") + end, program.Words(program.Line("s_endpgm")));
     EXPECT_EQ(std::string("BF820000 B0800000") + end,
               program.Words(program.New(tk4::Block, {program.Line("s_branch label_0001"), program.Line("s_endpgm")})));
+    // What the program itself writes of that isn't written again.
+    EXPECT_EQ(std::string("B0800000") + end,
+              program.Words(program.New(tk4::Block, {program.Line("s_preamble"), program.Line("s_endpgm"),
+                                                     program.Line("s_filler"), program.Line("s_filler")})));
   }
 }
 
@@ -86,7 +91,8 @@ TEST(Language, Refusals) {
       {4, "s_no_such s0", "OPTYPE: Opcode not valid for this clause type."},
       {4, "s_mov_b32 s0", "OPPARM: Incorrect number of operands for 's_mov_b32':  expected 2 (1 dst + 1 src), got 1."},
       {4, "v_add_u32 v0, v1, v2", "OPASIC: Opcode 'v_add_u32' is not valid for ASIC 'GV'."},
-      {4, "s_filler", "OPTYPE: Opcode not valid for this clause type."},
+      {4, "s_leave", "OPTYPE: Opcode not valid for this clause type."},
+      {1, "flat_load_dword v0, v[2:3]", "OPTYPE: Opcode not valid for this clause type."},
       // Modifiers
       {4, "s_mov_b32 s0, s1 glc", "BADMOD: Instruction 's_mov_b32' does not accept modifier 'glc'."},
       {1, "v_mov_b32 v0, v1 dst_sel:1", "BADMOD: Instruction 'v_mov_b32' does not accept modifier 'dst_sel'."},
@@ -296,7 +302,8 @@ class RandomInsts {
     if (inst_->sources[0] == HwConstant4) Put(first, Any(16));
     if (format_ != HwFormat::SOPK && format_ != HwFormat::SOPP && inst_->sources[0] && !Any(4)) Put(first, 255);
     if (inst_->immediateFirst && inst_->sources[1] == HwLiteral) Put(fld::SOPK_sdst, 0);
-    if (!inst_->result && HwFieldAt(format_, D0) != fld::Count && format_ != HwFormat::SOPK) Put(HwFieldAt(format_, D0), 0);
+    if (!inst_->result && HwFieldAt(format_, D0) != fld::Count && (format_ != HwFormat::SOPK || !SourceCount()))
+      Put(HwFieldAt(format_, D0), 0);
     if (!SourceCount() && first != fld::Count) Put(first, 0);
   }
   void ScalarMemory() {
