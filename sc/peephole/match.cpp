@@ -57,6 +57,18 @@ bool ComputesWithWholeMasks(uint32_t opcode) {
   return row.dstType == SCTypeMask && (row.kind == SCInstKind::ScalarOp1 || row.kind == SCInstKind::ScalarOp2);
 }
 
+// Some instructions on halves leave the rest of a register as it is. A 0 as a further source clears it.
+bool ClearsRest(const SCInst* inst) {
+  const int32_t kept = inst->GetTiedSrcIndex();
+  return kept >= 0 && inst->row().keepsHalf && inst->dstWidth == 2 && !inst->dstByte && inst->GetSrc(kept)->IsImm() &&
+         !inst->GetSrc(kept)->imm;
+}
+void ClearRest(SCInst* inst) {
+  inst->dstWidth = 2;
+  inst->SetSrcImm(inst->GetTiedSrcIndex(), 0);
+}
+uint32_t CountSources(const SCInst* inst) { return inst->GetSrcCount() - ClearsRest(inst); }
+
 // Carries that nobody reads don't count.
 uint32_t CountResults(const SCInst* inst) {
   uint32_t count = inst->GetNumDsts();
@@ -104,7 +116,7 @@ bool MayRead(const SCInst* inst, uint32_t i, const PeepholePattern& pattern, con
 bool MayMatch(const PeepholePattern& pattern, const SCInst* root) {
   const PeepholeInst& rule = pattern.root();
   const bool commutes = root->row().commutative;
-  if (root->GetSrcCount() > rule.operandCount) return false;
+  if (CountSources(root) > rule.operandCount) return false;
   for (uint32_t r = 0; r < rule.operandCount; ++r) {
     const PeepholeOperand& wanted = Operand(rule, r);
     if (!MayRead(root, r, pattern, wanted) && !(commutes && r < 2 && MayRead(root, 1 - r, pattern, wanted)))
@@ -257,10 +269,11 @@ bool PeepholeMatcher::FindSharedModes(PeepholeMatchContext* match) const {
 bool PeepholeMatcher::MatchOpcode(PeepholeMatchContext* match, SCInst* inst, uint32_t source) {
   const PeepholePattern& pattern = *match->pattern;
   const PeepholeInst& rule = pattern.source(source);
-  if (inst->GetSrcCount() > rule.operandCount || CountResults(inst) > rule.resultCount) return false;
+  if (CountSources(inst) > rule.operandCount || CountResults(inst) > rule.resultCount) return false;
   if (pattern.inexact && !pattern.exactIf && compiler_->shaderInfo->AllowsInstInCurrentMode(inst)) return false;
   if ((inst->flags & SCFlagExactRulesOnly) && !rule.exact) return false;
-  if (inst->GetTiedSrcIndex() >= 0 || inst->GetLaneMaskSrcIndex() >= 0) return false;   // no rule knows of these
+  // No rule knows of these.
+  if ((inst->GetTiedSrcIndex() >= 0 && !ClearsRest(inst)) || inst->GetLaneMaskSrcIndex() >= 0) return false;
 
   const bool chooses = rule.opcodeCount > 1 && !rule.any;
   const bool isChosen = chooses && match->alternative >= 0;
@@ -333,8 +346,8 @@ bool PeepholeMatcher::MatchSource(PeepholeMatchContext* match, const SCInst* ins
       const uint32_t extend = wanted.extend == 2             ? 2
                               : size >= 4 || limit > 4       ? 0
                               : size < limit                 ? 1
-                                                             : limit < 4 && (wanted.IsImmediate() || wanted.subloc % 4);
-      if (inst->SrcNeedsExtensionWith(i, operand->IsImm(), source.size) != extend) return false;
+                                                             : limit < 4 && wanted.subloc % 4;
+      if (inst->SrcNeedsExtensionWith(i, false, source.size) != extend) return false;
     }
   }
 
@@ -419,6 +432,7 @@ void PeepholeMatcher::Apply(PeepholeMatchContext* match) {
     }
     SetFields(inst, rule);
     for (uint32_t j = 0; j < rule.operandCount; ++j) SetTargetSource(match, inst, j, Operand(rule, j));
+    if (inst->row().keepsHalf && compiler_->targetInfo->HasSubDwordFeature(SubDwordHalves)) ClearRest(inst);
     if (!replaced) continue;
     inst->flags |= replaced->flags & (SCFlagExactRulesOnly | SCFlagKeep);
     replaced->flags &= ~SCFlagKeep;

@@ -287,6 +287,10 @@ class RuleProgram {
     if (isHalves_ && results_.size() < 2 && inst->row().srcType != SCTypeFloat &&
         wanted.free.IgnoresSource(0, SCMatchMasks::Extend))
       ReadHalves(inst);
+    if (inst->row().keepsHalf && c_->targetInfo->HasSubDwordFeature(SubDwordHalves)) {
+      inst->dstWidth = 2;   // what it leaves as it is must be clear
+      inst->SetSrcImm(count, 0);
+    }
     if (opcode == op::MERGE) {
       uint32_t size = 0;
       for (uint32_t i = 0; i < count; ++i) size += std::max<uint32_t>(inst->src(i).size, 4);
@@ -611,6 +615,7 @@ class RuleProgram {
 
   void Immediate(sc::SCInst* inst, uint32_t i, uint64_t value, uint32_t size) {
     if (size == 8) inst->SetSrcImm64(i, value);
+    else if (inst->GetSrcSizeLimit(i) == 2 && Below(2)) inst->SetSrcImm16(i, value);
     else inst->SetSrcImm(i, value);
   }
   // Often one that goes with those before it, or what masks, shifts and factors are like.
