@@ -17,16 +17,29 @@ const SCInst* Root(const Match& match) { return match.GetMatchedInst(match.patte
 
 namespace check {
 
+// What computes with halves and flushes them gives no denormals that could be lost.
+static bool MayBeDenormal(const SCInst* widening) {
+  const SCInst* half = widening->GetSrcDefInst(0);
+  return !half || !half->IsVectorAlu() || SCOpcodeTable::GetElementSize(half->opcode) != 2 ||
+         !half->compiler()->targetInfo->IsSpecialFlagOpcode(half->opcode) ||
+         !DenormModeAllows(half->AsVectorAlu()->denormMode, DenormResultFlushed);
+}
 // On the way nothing is lost: widening may keep denormals, and so may what makes halves again.
 bool ComesBack(const Match& match) {
   const SCTargetInfo* target = match.compiler->targetInfo;
   bool selects = false;   // whole registers: signs of halves are no signs there
-  for (uint32_t k = 0; k < match.pattern->sourceCount; ++k) selects |= match.GetMatchedInst(k)->opcode == V_CNDMASK_B32;
+  bool mayLose = false;
+  for (uint32_t k = 0; k < match.pattern->sourceCount; ++k) {
+    const SCInst* inst = match.GetMatchedInst(k);
+    selects |= inst->opcode == V_CNDMASK_B32;
+    mayLose |= inst->opcode == V_CVT_F32_F16 && MayBeDenormal(inst);
+  }
   for (uint32_t k = 0; k < match.pattern->sourceCount; ++k) {
     const SCInst* inst = match.GetMatchedInst(k);
     const bool widens = inst->opcode == V_CVT_F32_F16;
     if (widens && selects && (inst->GetSrcNeg(0) || inst->GetSrcAbs(0))) return false;
-    if ((!widens && inst != Root(match)) || inst->IsCompare() || !target->IsSpecialFlagOpcode(inst->opcode)) continue;
+    if (!mayLose || (!widens && inst != Root(match)) || inst->IsCompare() || !target->IsSpecialFlagOpcode(inst->opcode))
+      continue;
     const uint32_t mode = inst->AsVectorAlu()->denormMode;
     if (DenormModeMeet(widens ? DenormSourcesKept : DenormResultKept, mode) < 0) return false;
   }
