@@ -181,6 +181,7 @@ TEST(HwTables, Names) {
   EXPECT_STREQ("vcc", HwName(1, HwNameKind::RegisterPair, 106));
   EXPECT_STREQ("tba_lo", HwName(6, HwNameKind::Register, 108));
   EXPECT_STREQ("flat_scratch_lo", HwName(3, HwNameKind::Register, 104));
+  EXPECT_STREQ("xnack_lo", HwName(4, HwNameKind::Register, 104));
   EXPECT_EQ(nullptr, HwName(1, HwNameKind::Register, 104));
   EXPECT_STREQ("-16", HwName(7, HwNameKind::Constant, 208));
   EXPECT_EQ(nullptr, HwName(1, HwNameKind::Constant, 248));
