@@ -642,6 +642,10 @@ TEST(Language, SystemValues) {
       ADD_FAILURE() << c.name << " " << p.error;
     }
   }
+  Program pair;
+  EXPECT_EQ("BE800104", pair.Words(pair.New(tk4::Block, {pair.Call("user_sgpr_count", {pair.Int(4)}),
+                                                         pair.Call("tgid_x_en", {pair.Int(1)}),
+                                                         pair.Line("s_mov_b64 s[0:1], [s_tgid_x,s5]")})));
   // User data that takes more registers than there are leaves none. Only a shader's type limits it.
   for (int32_t count : {1 << 17, -1}) {
     Program p(4);
