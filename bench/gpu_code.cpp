@@ -170,12 +170,12 @@ std::vector<Figures> measureAll(const char* title, const char* options, const Na
 // have pointers of 32 bits.
 void compareChips(const char* options) {
   printf("%-22s %9s", "a wave alone", "best");
-  std::string compiled[2][std::size(kFamilies)];
+  std::vector<std::string> compiled[2];
   for (bool wide : {false, true}) {
     if (wide) printf(" |");
-    for (uint32_t i = 0; i < std::size(kFamilies); ++i) {
-      compiled[wide][i] = compileKernels(i + 1, wide, "");
-      printf(" %9s", (kFamilies[i] + std::string(wide ? "64" : "")).c_str());
+    for (uint32_t i = 0; i < kFamilyCount; ++i) {
+      compiled[wide].push_back(compileKernels(i + 1, wide, ""));
+      printf(" %9s", (kFamilies[i] + (wide ? "64" : "")).c_str());
     }
   }
   puts("");
@@ -183,14 +183,14 @@ void compareChips(const char* options) {
     const bool isCompiled = hasKernel(compiled[0][0], file);
     std::vector<uint64_t> cycles;
     for (const auto& ofWidth : compiled)
-      for (uint32_t i = 0; i < std::size(kFamilies) && (isCompiled || cycles.size() < std::size(kFamilies)); ++i) {
+      for (uint32_t i = 0; i < kFamilyCount && (isCompiled || cycles.size() < kFamilyCount); ++i) {
         const Figures f = measure(file, i + 1, options, {}, isCompiled ? &ofWidth[i] : nullptr);
         cycles.push_back(f.counts.alone / f.waves);
       }
     const uint64_t best = *std::min_element(cycles.begin(), cycles.end());
     printf("  %-20s %9llu", file.stem().c_str(), (unsigned long long)best);
     for (size_t column = 0; column < cycles.size(); ++column)
-      printf("%s %9.2f", column == std::size(kFamilies) ? " |" : "", double(cycles[column]) / best);
+      printf("%s %9.2f", column == kFamilyCount ? " |" : "", double(cycles[column]) / best);
     puts("");
   }
 }

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "random_cases.h"
+#include "sc/families.h"
 #include "sc/il/layout.h"
 #include "sc/il_translation.h"
 #include "sc/random_il.h"
@@ -23,7 +24,7 @@ std::vector<Argument> Triangle() {
 }
 
 TEST(Drawing, WhatTheClientLearns) {
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     SCOPED_TRACE(family);
     // Position, point size and clip distances each have an export of their own; pixels may read the last ones, too. v1
     // isn't fetched.
@@ -64,7 +65,7 @@ TEST(Drawing, HiddenPixelsThatStore) {
 
 // Two programs that compute the position alike must agree on its bits, whatever they may do to other values.
 TEST(Drawing, SamePosition) {
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     auto run = [&](const char* other) {
       std::vector<Argument> arguments = {Argument("f32[]:-1,-1,-0,1,3,-1,-0,1,-1,3,-0,1")};
       Drawing drawing(family, std::string("il_vs_2_0\ndcl_global_flags refactoringAllowed\ndcl_input_generic v0\n"
@@ -99,7 +100,7 @@ TEST(Drawing, PositionAlone) {
 
 // A program without outputs still tells which pixels are left: their depth counts.
 TEST(Drawing, DiscardsWithoutOutputs) {
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     std::vector<Argument> arguments = Triangle();
     Drawing drawing(family, kVertex + "il_ps_2_0\ndcl_input_generic_interp(linear) v1\ndcl_literal l0, 2.0, 0, 0, 0\n"
                                       "lt r0.x, v1.x, l0.x\ndiscard_logicalnz r0.x\nend\n", {});
@@ -153,7 +154,7 @@ TEST(Drawing, HalvesAndScaledTexels) {
   EXPECT_THROW(draw(3), std::runtime_error);   // which has none, and the program doesn't expect that
   settings.tokenBits.push_back({sc::il::IL_dcl_output, 1 << 21});
   settings.tokenBits.push_back({sc::il::IL_dcl_global_flags, 1 << 20});
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t format : {4, 9}) {
       settings.format = format;
       EXPECT_EQ("color0\n1,7,16,2 3,7,16,2 5,7,16,2 7,7,16,2\n", draw(family).substr(0, 43)) << family;
@@ -282,7 +283,7 @@ TEST(Drawing, OneValueForTwoTargets) {
   Drawing::Settings settings;
   settings.tokenBits = {{sc::il::IL_dcl_output, 1 << 21}, {sc::il::IL_dcl_global_flags, 1 << 20}};
   const std::string first = "mov o0, r0\n";
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t format : {1, 2, 3, 4, 5, 6, 9}) {
       settings.format = format;
       auto draw = [&](const std::string& outputs) {
@@ -296,7 +297,7 @@ TEST(Drawing, OneValueForTwoTargets) {
 
 // A client may choose colours' formats after the compile: it replaces words of the code.
 TEST(Drawing, FormatsChosenLater) {
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t format : {1, 2, 3, 4, 5, 6, 9}) {
       Drawing::Settings settings;
       settings.format = format;
@@ -323,7 +324,7 @@ TEST(Drawing, HalvesThatShareARegister) {
   for (const char* second : {"mov o1, r2\n", "mov o1, r2.zyxw\n", "mov o1.xy, r2.zw\n", "mov o1.x, r2.w\nmov o1.zw, r1.xyxy\n"}) {
     const std::string text = program + second + "end\n";
     EXPECT_NE(Drawing(7, text, settings).listing(), Drawing(7, text, shared).listing()) << second;
-    for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t family = 1; family <= kFamilyCount; ++family)
       for (uint32_t format = 0; format < 10; ++format) {
         if (format == 7 || format == 8) continue;          // integers
         settings.format = shared.format = format;
@@ -335,7 +336,7 @@ TEST(Drawing, HalvesThatShareARegister) {
 }
 
 TEST(Drawing, OutputsInMemory) {
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     Drawing::Settings settings;
     std::vector<Argument> arguments = Triangle();
     auto write = [&](std::vector<SCStreamOutDecl> declared, uint32_t stride) {
@@ -413,7 +414,7 @@ std::string Geometry(const std::string& body, uint32_t most) {
 }
 
 TEST(Drawing, WhatTheClientLearnsOfGeometry) {
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     const Drawing drawing(family, Geometry("dcl_output_position o0\ndcl_output_generic o1\nmov o0, v[1][3]\nmov o1, v[1][3]\n"
                                            "emit\n", 8), {});
     const SCGeometryPart& record = drawing.geometryRecord().geometry;
@@ -444,7 +445,7 @@ TEST(Drawing, EmitsBeyondTheMaximum) {
 
 // The second stream goes to memory while the first one is drawn.
 TEST(Drawing, Streams) {
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t flag : {0, int(SCStageFlagGsRingDescriptors), int(SCStageFlagGsOnChip)}) {
       Drawing::Settings settings;
       settings.level = flag ? 2 : 0;
@@ -467,7 +468,7 @@ TEST(Drawing, Streams) {
 TEST(Drawing, StreamsInOneDraw) {
   std::ifstream file(TEST_DATA "/drawings/two_streams.test");
   const std::string text{std::istreambuf_iterator<char>(file), {}};
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t flag : {0, int(SCStageFlagGsRingDescriptors), int(SCStageFlagGsOnChip)}) {
       Drawing::Settings settings;
       settings.level = flag ? 2 : 0;
@@ -492,7 +493,7 @@ TEST(Drawing, GeometryThatSpills) {
   body += "mov r0, r" + std::to_string(kCount) + "\n";
   for (uint32_t i = kCount; --i;) body += "add r0, r0, r" + std::to_string(i) + "\n";
   for (const char* i : {"0", "1", "2"}) body = body + "mov o0, v[" + i + "][0]\nmov o1, r0\nemit\n";
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (bool together : {false, true}) {
       Drawing::Settings settings;
       settings.together = together && family == 7;
@@ -553,7 +554,7 @@ TEST(Drawing, ViewportsOfVertices) {
 }
 
 TEST(Drawing, WhatTheClientLearnsOfPatches) {
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     const SCHullPart record =
         Drawing(family, kOneInput + kHullHead + kPoints + kFactors + "end\n" + kDomain + kPixel, {}).hullRecord().hull;
     EXPECT_EQ(48u, record.cpStride);
@@ -778,7 +779,7 @@ TEST(Drawing, NumbersBesideData) {
                     "dcl_output_position o0\ndcl_output_generic o1\ndcl_literal l0, 1.0, 0, 0, 0\nmov o1, vicp[1][1]\n"
                     "mul r0, vicp[0][0], vDomain.xxxx\nmad r0, vicp[1][0], vDomain.yyyy, r0\nadd r1.x, vDomain.x, vDomain.y\n"
                     "sub r1.x, l0.x, r1.x\nmad o0, vicp[2][0], r1.xxxx, r0\nend\n" + kPixel})
-    for (uint32_t family = 1; family <= 7; ++family) {
+    for (uint32_t family = 1; family <= kFamilyCount; ++family) {
       std::vector<Argument> arguments = {Triangle()[0]};
       Drawing drawing(family, vertex + text.substr(kOneInput.size()), {});
       EXPECT_EQ("color0\n2,0,2,0", drawing.draw(arguments).substr(0, 14)) << family << text;
@@ -790,7 +791,7 @@ TEST(Drawing, NumbersThatTheClientGives) {
   const std::string text = "il_vs_2_0\ndcl_input_vertexid v0\ndcl_output_position o0\nitof o0, v0.x\nend\n" + kHullHead +
                            kPoints + kFactors + "end\nil_ds_2_0\ndcl_output_position o0\ndcl_output_generic o1\n"
                            "mov o0, vicp[0][0]\nmov o1, vicp[2][0]\nend\n" + kPixel;
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (bool asks : {false, true}) {
       Drawing::Settings settings;
       settings.numberBits = 64;
@@ -847,7 +848,7 @@ TEST(Drawing, CountsInTurn) {
       kOneInput + kHullHead + point + "endphase\n" + kFactors + "end\n" + onPatch + counts + "mov o1, r4\nend\n" +
           kPixel};
   for (const std::string& text : programs)
-    for (uint32_t family = 1; family <= 7; ++family) {
+    for (uint32_t family = 1; family <= kFamilyCount; ++family) {
       Drawing::Settings settings;
       if (family % 2) settings.switches.TurnOn("DirectRoute");
       std::vector<Argument> arguments = {Triangle()[0]};
@@ -1036,7 +1037,7 @@ TEST(Drawing, TransformTakesAllRegisters) {
           "whileloop\nige r3.y, r3.x, l0.z\nbreak_logicalnz r3.y\ntransform_vertex r2, r0, cb0[0].xy\nadd r4, r4, r2\n"
           "iadd r3.x, r3.x, l0.y\nendloop\nuav_raw_store_id(0) mem0, r1.x, r4\nend\n";
   const float factor = 2 * (kCount * (kCount + 1) / 2 + kCount);    // two calls, each of 2 + 3 + … times the input
-  for (uint32_t family = 2; family <= 7; ++family)
+  for (uint32_t family = 2; family <= kFamilyCount; ++family)
     for (uint32_t level : {0, 2}) {
       Drawing::Settings settings;
       settings.level = level;

@@ -8,6 +8,7 @@
 #include "sc/any_code.h"
 #include "sc/compute_shader.h"
 #include "sc/eval/constant_evaluator.h"
+#include "sc/families.h"
 #include "sc/isa_asm/tk4.h"
 #include "sc/listing_reader.h"
 
@@ -45,7 +46,7 @@ void GiveBuffer(Executor& run, uint32_t bytes) {
 }
 
 TEST(Executor, LoadsAndStores) {
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     Executor run(family, Assemble(family, R"(
   v[1] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16
   v[2] = BUFFER_LOAD_DWORD v[0], 0, s[8]:16 {immOffset=256}
@@ -113,7 +114,7 @@ TEST(Executor, ModifiersClampsAndScales) {
 
 // Numbers to lane 0 .. 63 of the sum 1 + … + lane, in a loop that lanes leave one by one.
 TEST(Executor, LoopsAndMasks) {
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     Executor run(family, Assemble(family, R"(func main b0 b3
 loop r1 b1 b3 latch b2 in main
 
@@ -200,7 +201,7 @@ TEST(Executor, AtomicBehindAStore) {
 }
 
 TEST(Executor, RegistersByIndex) {
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     Executor run(family, Assemble(family, R"(
   v[2]:8, s[20], s[22]:8, s[24]:8, s[26]:8 = INDEXED_READ_DIVERGENT v[0], v[8]:8
   v[4] = LANE_ID
@@ -299,7 +300,7 @@ std::string RunProgram(Executor& run) {
 TEST(Executor, RandomPrograms) {
   const RandomCases cases(150);
   uint32_t caughtPauses = 0, caughtBarriers = 0, passedBarriers = 0;
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     uint32_t caught[3] = {}, passed[3] = {};           // pauses, waits, barriers
     for (uint32_t i : cases) {
       std::mt19937 random(7 * i + family);
@@ -364,7 +365,7 @@ TEST(Executor, MemoryForms) {
       {7, "v[3] = V_PK_ADD_U16 v[1][0:2], v[1][2:2], v[2][0:2], v[2][2:2]\n"
           "v[3] = V_PK_SUB_U16 v[3][0:2], v[3][2:2], v[2][0:2], v[2][2:2]\nv[4] = V_MOV_B32 v[2]"},
   };
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const auto& c : cases) {
       if (family < c.firstFamily) continue;
       Executor run(family, Assemble(family, c.text + std::string("\nS_ENDPGM")));
@@ -411,7 +412,7 @@ TEST(Executor, Halves) {
 
 // A buffer access whose scalar offset lies behind the end does nothing on chips that don't see it themselves.
 TEST(Executor, ChecksRanges) {
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t offset : {256, 4096}) {
       sctest::ComputeShader shader(family);
       shader.compiler.switches.SetSwitch(Switch::RangeCheckVectorMemory);
@@ -432,7 +433,7 @@ TEST(Executor, ChecksRanges) {
 
 // The client's part: registers and user data as the shader's record says.
 TEST(Executor, Clients) {
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t vectorRegisters : {2, 3}) {
       sctest::ComputeShader shader(family);
       shader.Read("s[2]:8 = INPUT_VALUE {markerKind=12 markerValue=3}\ns[4] = S_LOAD_DWORD s[2]:8, 16\n"
@@ -454,7 +455,7 @@ TEST(Executor, Clients) {
 
 // Each lane has its own place behind the same address.
 TEST(Executor, PrivateMemory) {
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     Executor run(family, Assemble(family, R"(
   BUFFER_STORE_DWORDX2 0, s[4], v[1]:8, s[8]:16 {offen=0 immOffset=8}
   BUFFER_STORE_BYTE v[3], s[4], v[0], s[8]:16

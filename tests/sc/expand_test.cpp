@@ -2,6 +2,7 @@
 #include "sc/compute_shader.h"
 #include "sc/core/switch_list.h"
 #include "sc/expand/expander.h"
+#include "sc/families.h"
 #include "sc/image_model.h"
 #include "sc/one_operation.h"
 
@@ -80,7 +81,7 @@ TEST(Expand, DivisionsWithConstants) {
 
 // Buffers of 8192 bytes, whose dwords count from 0. Offsets from 4096 up don't fit into an instruction.
 TEST(Expand, ThreeDwordsAtAnyOffset) {
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t offset : {0, 4088, 4092}) {
       const std::string place = ", 0, s[16]:16 {immOffset=" + std::to_string(offset);
       for (const std::string& form : {"%0" + place + "}", "0" + place + " offen=0}", "%0" + place + " idxen=1 offen=0}"}) {
@@ -108,7 +109,7 @@ TEST(Expand, LanesOfFourExchangeValues) {
       {9, {4, 1, 64, 16}}, {10, {16, 64, 1, 4}}, {11, {64, 16, 4, 1}}, {12, {64, 1, 16, 4}},
   };
   auto bits = [](float x) { uint32_t word; memcpy(&word, &x, 4); return uint64_t(word); };
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const auto& c : cases) {
       const std::string code = "DS_DERIVATIVE %0, " + std::to_string(c.mode) + (c.mode == 12 ? ", %1" : "");
       sctest::OneOperation exchange(family, code, {4, 4}, 4);
@@ -119,7 +120,7 @@ TEST(Expand, LanesOfFourExchangeValues) {
   // Derivatives of halves, along x and y, coarse and fine.
   const uint64_t halves[4][4] = {{0x4200, 0x4200, 0x4200, 0x4200}, {0x4200, 0x4200, 0x5200, 0x5200},
                                  {0x4B80, 0x4B80, 0x4B80, 0x4B80}, {0x4B80, 0x5380, 0x4B80, 0x5380}};
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t i = 0; i < 4; ++i) {
       sctest::OneOperation derivative(family, "DS_DERIVATIVE %0, " + std::to_string(5 + i), {2}, 2);
       EXPECT_EQ(std::vector<uint64_t>(halves[i], halves[i] + 4), derivative.Run({{0x3C00, 0x4400, 0x4C00, 0x5400}})) << family << " " << i;
@@ -130,7 +131,7 @@ TEST(Expand, LanesOfFourExchangeValues) {
 
 // Descriptor, scalar offset, fixed offset and each lane's 64 bits make the address; chips without this mode add them up.
 TEST(Expand, BuffersWithWideAddresses) {
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const char* offset : {"0", "s[20]", "16"}) {
       sctest::OneOperation load(family, std::string("BUFFER_LOAD_DWORD %0, ") + offset + ", s[16]:16 {offen=0 addr64=1 immOffset=8}",
                                 {8}, 4);
@@ -161,7 +162,7 @@ TEST(Expand, HalvesFromTypedBuffers) {
 }
 
 TEST(Expand, DescriptorFields) {
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const char* form : {"32", "8 bitOffset=12"}) {
       sctest::OneOperation field(family, std::string("DESCRIPTOR_BFE s[16]:16 {descriptorSize=16 dwordIndex=2 bitWidth=") + form + "}",
                                  {4}, 4);
@@ -172,7 +173,7 @@ TEST(Expand, DescriptorFields) {
 
 // The first running lane alone adds.
 TEST(Expand, AccessesOfOneLane) {
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     sctest::OneOperation add(family, "DS_ATOMIC_U32 %0, %1 {atomicKind=3 singleLane=1}", {4, 4}, 4);
     add.running = 0xFFFFFFFFFFFFFFFC;
     add.prepare = [](sctest::Executor& run) { run.GiveZeros(), run.lds[16] = 100; };
@@ -195,7 +196,7 @@ TEST(Expand, MessagesForGivenLanes) {
 
 // Images of one dimension that memory holds as two-dimensional ones, one texel high. With layers, these count from 0.
 TEST(Expand, FlatImages) {
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (bool isArray : {false, true})
       for (bool samples : {false, true}) {
         const std::string dimension = isArray ? "8" : "1";
@@ -250,7 +251,7 @@ TEST(Expand, TexelsAsHalves) {
 }
 
 TEST(Expand, LanesReadEachOther) {
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     std::vector<uint64_t> values(64), lanes(64), expected(64);
     for (uint32_t i = 0; i < 64; ++i) values[i] = 100 + i, lanes[i] = i * 7;        // modulo 64
     sctest::OneOperation receive(family, "V_RECEIVELANE_B32 %0, %1, 5, 0:8", {4, 4}, 4);
@@ -296,7 +297,7 @@ std::vector<uint32_t> SourceOf(uint32_t family, const std::string& code, uint32_
 
 TEST(Expand, DescriptorsAreMended) {
   const std::string sample = "v1 = IMAGE_SAMPLE v[0]:8, _, s[16]:32, s[24]:16 {channels=1/0/0/0 dimension=2";
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     // Accesses that count bytes have no stride.
     const uint32_t stride = family >= 4 && family <= 6 ? 0xC0005678 : 0xFFFF5678;
     EXPECT_EQ((std::vector<uint32_t>{1, stride, 3, 4}), SourceOf(family, "s1 = S_BUFFER_LOAD_DWORD s[16]:16, 0", 0,
@@ -329,7 +330,7 @@ TEST(Expand, AddressesOfFlatImages) {
       {"IMAGE_SAMPLE_L", "dimension=8 imageFlags=4 extraValue=1", {0x20001, 0x40003}, {kHalf16 | 1, 0x30002, 4}},
       {"IMAGE_SAMPLE_D", "dimension=1 imageFlags=4", {0xBAD0001, 0xBAD0002, 3}, {1, 2, kHalf16 | 3}},
   };
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const auto& c : cases) {
       if (strstr(c.form, "imageFlags") && family < 7) continue;      // earlier ones have no addresses of 16 bits
       EXPECT_EQ(c.expected, SourceOf(family, "v1 = " + std::string(c.opcode) + " v[0]:" + std::to_string(4 * c.address.size()) +
@@ -341,7 +342,7 @@ TEST(Expand, AddressesOfFlatImages) {
 
 // One lane adds for all, and each gets what it would have found had they come one by one.
 TEST(Expand, CountersOfBuffers) {
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const std::string name : {"APPEND", "CONSUME"})
       for (uint32_t each : {1, 3}) {
         sctest::OneOperation count(family, "BUFFER_" + name + " %0, 0, " + std::to_string(each) + ", s[16]:16 {glc=1}", {4}, 4);

@@ -9,6 +9,7 @@
 #include "sc/core/cfg.h"
 #include "sc/core/inst_fields.h"
 #include "sc/core/pipeline.h"
+#include "sc/families.h"
 #include "sc/gpu_programs.h"
 #include "sc/il_translation.h"
 #include "sc/random_il.h"
@@ -182,7 +183,7 @@ TEST(Fields, AreSetSomewhere) {
       "r0\nend\n");
   SCShaderOutputCS all = {};
   for (const std::string& program : programs)
-    for (uint32_t family = 1; family <= 7; ++family) {
+    for (uint32_t family = 1; family <= kFamilyCount; ++family) {
       sctest::IlCompile compile;
       compile.pipeline = steps.data();
       const IlTranslation il(program);

@@ -4,6 +4,7 @@
 #include "random_cases.h"
 #include "sc/compile_il.h"
 #include "sc/core/switch_list.h"
+#include "sc/families.h"
 #include "sc/il_translation.h"
 #include "sc/isa_asm/tk4.h"
 #include "sc/judge.h"
@@ -357,7 +358,7 @@ TEST(IlPrograms, FloatModesChangeOnce) {
     EXPECT_LT(text.find("v_add_f32"), change) << text;
     EXPECT_GT(text.find("v_mul_f32"), change) << text;
   };
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     // Programs flush what has 32 bits …
     GpuKernel kernel(family, program("_fnone"), "-O2");
     std::vector<Argument> arguments = {Argument("u32[2]:4194304,0")};  // 2^-127

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "random_cases.h"
+#include "sc/families.h"
 #include "sc/one_operation.h"
 
 namespace {
@@ -166,7 +167,7 @@ TEST(Functions, OfBitsAndWideNumbers) {
       {"V_LOG_CLAMP_F32 %0", 4, 4, 0, 0xFF7FFFFF},
       {"V_FRACT_IZ_F32 %0", 4, 4, 0xFF800000, 0x80000000},
   };
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const Conversion& c : cases) {
       sctest::OneOperation operation(family, c.code, {c.source}, c.result);
       EXPECT_EQ(std::vector<uint64_t>{c.expected}, operation.Run({{c.x}})) << family << " " << c.code << std::hex << " " << c.x;
@@ -175,7 +176,7 @@ TEST(Functions, OfBitsAndWideNumbers) {
 
 // Near 0 an angle is its own sine.
 TEST(Functions, SineOfSmallAngles) {
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t bytes : {2, 4}) {
       sctest::OneOperation sine(family, bytes == 2 ? "V_SIN_RAD_F16 %0" : "V_SIN_RAD_F32 %0", {bytes}, bytes);
       for (double x : {-0.0, -0.004, 0.004, bytes == 2 ? -0.001 : -1e-9}) {

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "tools/gpu_kernel.h"
+#include "sc/families.h"
 
 namespace {
 
@@ -171,7 +172,7 @@ mov r2, l0.x
       {"mov r2, l1\nsample_ext_resource(5)_sampler(2)_resourcetype(2d)_non_uniform_res_idx r3, r2, r1, r1", "u32[]:7,0,7,0"},
   };
   for (const auto& c : cases)
-    for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t family = 1; family <= kFamilyCount; ++family)
       for (const char* level : {"-O0", "-O2"}) {
         const std::string where = std::string(c.il) + " on family " + std::to_string(family) + level;
         std::vector<Argument> arguments;
@@ -291,7 +292,7 @@ TEST(GpuPrograms, Atomics) {
           }
         }
       const std::string text = head + body + "endmain\nend\n";
-      for (uint32_t family = 1; family <= 7; ++family) {
+      for (uint32_t family = 1; family <= kFamilyCount; ++family) {
         const std::string where = " on family " + std::to_string(family);
         std::vector<Argument> arguments = {Argument("u64[" + std::to_string(expected.size()) + "]:0"),
                                            Argument("u64[1000]:0")};

@@ -3,6 +3,7 @@
 
 #include "random_cases.h"
 #include "sc/core/pipeline.h"
+#include "sc/families.h"
 #include "sc/il/layout.h"
 #include "sc/il_translation.h"
 #include "sc/oldir/passes.h"
@@ -65,7 +66,7 @@ TEST(IlInput, Errors) {
       {"call 1\nendmain\nfunc 1\ncall 2\nret\nendfunc\nfunc 2\ncall 1\nret\nendfunc", 4},
   };
   for (const auto& c : cases) EXPECT_EQ(c.error, IlClient().CompileText(c.text)) << c.text;
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     EXPECT_EQ(family == 1 ? 18u : 0u, IlClient(family).CompileText("dcl_lds_id(1) 32776")) << family;
 }
 

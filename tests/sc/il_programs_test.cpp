@@ -9,6 +9,7 @@
 #include "sc/core/switch_list.h"
 #include "sc/decode/expansion.h"
 #include "sc/decode/steps.h"
+#include "sc/families.h"
 #include "sc/il_translation.h"
 #include "sc/old_ir.h"
 #include "sc/old_ir_runner.h"
@@ -109,7 +110,7 @@ TEST(IlPrograms, Arithmetic) {
 TEST(IlPrograms, ArithmeticOnGpus) {
   constexpr uint32_t kFirstBuffer = 0x1000;
   for (const Arithmetic& row : kArithmetic)
-    for (uint32_t family = 1; family <= 7; ++family) {
+    for (uint32_t family = 1; family <= kFamilyCount; ++family) {
       const std::string where = std::string(row.name) + " on family " + std::to_string(family);
       std::vector<Argument> memory = {Argument("u32[4]:0")};
       try {
@@ -531,7 +532,7 @@ TEST(IlPrograms, Operations) {
     }
     const IlTranslation il(head + body + "endmain\nend\n");
     ASSERT_TRUE(il.good) << il.messages;
-    for (uint32_t family = 1; family <= 7; ++family)
+    for (uint32_t family = 1; family <= kFamilyCount; ++family)
       for (const auto& [level, switches] : ways) {
         std::vector<Argument> memory = {Argument("u32[" + std::to_string(4 * kTogether) + "]:0")};
         const std::string where = " on family " + std::to_string(family) + level + (&switches == &ways[2].second ? " with options" : "");
@@ -566,7 +567,7 @@ endmain
 end
 )");
   ASSERT_TRUE(il.good) << il.messages;
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const char* level : {"-O0", "-O2"}) {
       std::vector<Argument> memory = {Argument("u32[1]:0")};
       GpuKernel(family, il.words, level).run(memory, {2, 1, 1}, {2, 1, 1});

@@ -2,6 +2,7 @@
 // became of them.
 #include <gtest/gtest.h>
 
+#include "sc/families.h"
 #include "sc/isa_asm/tk4.h"
 #include "tools/gpu_kernel.h"
 
@@ -140,7 +141,7 @@ TEST(Images, BecomeMachineCode) {
   sctest::NamedSwitches switches;
   switches.TurnOn("BufferOpsForRaw");   // also on Deverel, which else takes typed accesses for raw ones
   for (const auto& access : kAccesses)
-    for (uint32_t family = access.firstFamily; family <= 7; ++family)
+    for (uint32_t family = access.firstFamily; family <= kFamilyCount; ++family)
       for (const char* level : {"-O0", "-O2"}) {
         const std::string where = std::string(access.il) + " on family " + std::to_string(family) + level;
         try {

@@ -3,6 +3,7 @@
 
 #include "random_cases.h"
 #include "sc/executor.h"
+#include "sc/families.h"
 #include "sc/language_program.h"
 
 using namespace sc;
@@ -234,7 +235,7 @@ TEST(Language, StatementsAndCalls) {
 
 // The language writes eight instructions, which run ten times.
 TEST(Language, LoopsInProgramAndCode) {
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     Program p(family);
     Node label = tk4_variable(p.tk, 0, tk4_labels);
     Node body = p.New(tk4::Block,

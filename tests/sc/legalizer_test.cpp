@@ -9,6 +9,7 @@
 #include "sc/compute_shader.h"
 #include "sc/core/verify.h"
 #include "sc/executor.h"
+#include "sc/families.h"
 #include "sc/own_registers.h"
 #include "sc/transform/legalizer.h"
 
@@ -525,7 +526,7 @@ TEST(Legalizer, SignedSumsSaturate) {
       {"V_SUB_U32", 5, 7, 0},
   };
   for (const auto& c : cases)
-    for (uint32_t family = 1; family <= 7; ++family) {
+    for (uint32_t family = 1; family <= kFamilyCount; ++family) {
       ComputeShader shader(family);
       shader.Read("v1 = " + std::string(c.opcode) + " v[0], s[0] {clamp=1}\nv[1] = V_MOV_B32 v1\nS_ENDPGM");
       EXPECT_FALSE(SCLegalizer(&shader.compiler).Run());

@@ -6,6 +6,7 @@
 #include "random_cases.h"
 #include "sc/any_code.h"
 #include "sc/compute_shader.h"
+#include "sc/families.h"
 #include "sc/interface/export_table.h"
 #include "sc/isa_asm/tk4.h"
 
@@ -136,7 +137,7 @@ TEST(Listing, Operands) {
 
 // Every instruction of every chip is listed by its name.
 TEST(Listing, AllInstructions) {
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t i = 1; i < hw::Count; ++i) {
       const HwInstRow& row = kHwInsts[i];
       const int32_t number = row.Number(family);
@@ -271,11 +272,11 @@ TEST(Listing, RandomWords) {
   };
   std::string alone[8], together[8];
   std::vector<std::thread> threads;
-  for (uint32_t family = 1; family <= 7; ++family) alone[family] = list(family);
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) alone[family] = list(family);
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     threads.emplace_back([&, family] { together[family] = list(family); });
   for (std::thread& thread : threads) thread.join();
-  for (uint32_t family = 1; family <= 7; ++family) EXPECT_TRUE(alone[family] == together[family]) << family;
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) EXPECT_TRUE(alone[family] == together[family]) << family;
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 // The old IR: its tables, registers, literals and blocks.
 #include "sc/core/switch_list.h"
+#include "sc/families.h"
 #include "sc/oldir/ircfg.h"
 
 #include <sstream>
@@ -143,7 +144,7 @@ TEST(OldIrValues, Loop) {
 
 // Each step leaves a sound graph that does what the program did before.
 TEST(OldIrValues, KernelFromIL) {
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     OldIr ir(family);
     ir.Expand(R"(il_cs_2_0
 dcl_num_thread_per_group 4

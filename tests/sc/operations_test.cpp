@@ -10,6 +10,7 @@
 
 #include "random_cases.h"
 #include "sc/eval/evaluate.h"
+#include "sc/families.h"
 #include "sc/old_ir.h"
 #include "sc/oldir/opcode_info.h"
 #include "sc/one_operation.h"
@@ -566,7 +567,7 @@ TEST(Operations, AllOnAllFamilies) {
 // Vectors of halves, each in a register of its own. The first two of these numbers repeat.
 TEST(Operations, SumsOfProducts) {
   auto halves = [](double first, double second) { return Bits(first, 2) | Bits(second, 2) << 32; };
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t count : {2, 3, 4}) {
       const std::string name = "V_DOT" + std::to_string(count) + "_F16 %0, %1";
       sctest::OneOperation dot(family, name, {4 * count, 4 * count}, 2);

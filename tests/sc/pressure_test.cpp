@@ -92,14 +92,14 @@ uint32_t Count(uint32_t family, const std::vector<uint32_t>& code, const std::st
 TEST(Pressure, ValuesInReverse) {
   const std::string body = InReverse(2000);
   constexpr const char* kOptions[] = {"-O0", "-O2 -limit-vector-registers=64", "-O2 -limit-vector-registers=24"};
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     const Result result = RunOn(family, body, "", kOptions[family % 3]);
     ASSERT_EQ("", result.problem) << kFamilies[family - 1];
     EXPECT_EQ((std::vector<int32_t>{992238504, -1254863064, 793002664, -1454098904}),
               std::vector<int32_t>(result.values.begin(), result.values.begin() + 4)) << kFamilies[family - 1];
   }
   // A group of 1,024 leaves 64 registers to each. What goes to memory comes back once; only the id is read twice.
-  for (uint32_t family = 1; family <= 7; family += 3) {
+  for (uint32_t family = 1; family <= kFamilyCount; family += 3) {
     const Result result = RunOn(family, InReverse(400), "", "-O2", 1024, 1024);
     ASSERT_EQ("", result.problem) << kFamilies[family - 1];
     EXPECT_EQ(RunOn(family, InReverse(400), "", "-O0").values[63], result.values[63]);
@@ -121,7 +121,7 @@ TEST(Pressure, PrivateMemoryIsUsedAgain) {
     for (uint32_t i = kCount; i > 0; --i) result = 5 * result + values[i];
     return result;
   };
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     const Result result = RunOn(family, twice, "", "-O2 -limit-vector-registers=64");
     ASSERT_EQ("", result.problem) << kFamilies[family - 1];
     for (uint32_t i = 0; i < 4; ++i) EXPECT_EQ(int32_t(sum(i + sum(i))), result.values[i]) << kFamilies[family - 1];
@@ -135,7 +135,7 @@ TEST(Pressure, LocalMemoryInPlaceOfPrivate) {
   std::string body = "mov r900.x, r0.x\n";
   for (uint32_t i = 0; i < 3; ++i) body += InReverse(30) + "iadd r0.x, r0.x, r0.y\n";
   body += "mov r0.x, r900.x\n";
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     const std::vector<int32_t> expected = RunOn(family, body, "", "-O0", 256, 128).values;
     for (uint32_t dwords : {0, 700, 10000}) {
       const Result result = RunOn(family, body, "", "-O2 -limit-vector-registers=24", 256, 128, dwords);
@@ -160,7 +160,7 @@ TEST(Pressure, ThreadsInThreeDimensionsSpillToLocalMemory) {
   const std::string text = Program("dcl_literal l9, 4, 0, 0, 0\n" + InReverse(60)),
                     size = "dcl_num_thread_per_group 64";
   const std::vector<int32_t> expected = RunOn(4, InReverse(60), "", "-O0", 256, 128).values;
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const char* declaration : {"dcl_num_thread_per_group 8, 4, 4", "dcl_max_thread_per_group 128"}) {
       GpuKernel kernel(family, std::string(text).replace(text.find(size), size.size(), declaration),
                        "-O2 -limit-vector-registers=24", {}, nullptr, 10000);
@@ -182,7 +182,7 @@ TEST(Pressure, FunctionOfManyValues) {
     function += "iadd " + Target(i) + ", " + Value(i) + ", " + Value((i + 1) % kCount) + "\n";
   }
   function += "ret\nendfunc\n";
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const char* options :
          {"-O0", "-O0 -fsc-keep-calls", "-O2 -fsc-keep-calls", "-O2 -fsc-keep-calls -limit-vector-registers=24"}) {
       const Result result = RunOn(family, body, function, options);
@@ -206,7 +206,7 @@ TEST(Pressure, ValuesMoveRoundInALoop) {
     body += "imad r0._y, r0.y, l0.w, " + Value(i) + "\n";
     sum = 5 * sum + (i + 7) % kCount * ((i + 7) % kCount) % 91;
   }
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const char* options : {"-O0", "-O2", "-O2 -limit-vector-registers=24"}) {
       const Result result = RunOn(family, body, "", options);
       ASSERT_EQ("", result.problem) << kFamilies[family - 1] << options;
@@ -228,7 +228,7 @@ TEST(Pressure, LoopsFindTheirValuesInRegisters) {
     for (uint32_t i = 0; i < kEach; ++i) body += "imad r0._y, r0.y, l0.z, " + Value(loop * kEach + i) + "\n";
     body += "endloop\n";
   }
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     const Result result = RunOn(family, body, "", "-O2 -limit-vector-registers=24");
     ASSERT_EQ("", result.problem) << kFamilies[family - 1];
     EXPECT_EQ(RunOn(family, body, "", "-O0").values, result.values) << kFamilies[family - 1];
@@ -254,7 +254,7 @@ TEST(Pressure, NestedIfs) {
     body += Literal(k) + "ilt r0.__z_, " + UseLiteral(k) + ", r0.x\nif_logicalnz r0.z\niadd r0._y, r0.y, l0.y\n";
     ends += "iadd r0._y, r0.y, " + UseLiteral(1000) + "\nendif\n";
   }
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const char* options : {"-O0", "-O2"}) {
       const Result result = RunOn(family, body + ends, "", options, 128, 128);
       ASSERT_EQ("", result.problem) << kFamilies[family - 1] << options;
@@ -273,7 +273,7 @@ TEST(Pressure, WideScalarsAreAligned) {
             "xyzw"[i % 4] + "\n";
     ends += "iadd r0._y, r0.y, " + constant + ".w\nendif\n";
   }
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     const GpuKernel kernel(family, Program("dcl_literal l9, 4, 0, 0, 0\n" + body + ends), "-O2");
     std::map<uint32_t, uint32_t> seen;  // how many of each size
     const std::string text = Listing(family, kernel.code());
@@ -298,7 +298,7 @@ TEST(Pressure, NestedLoops) {
     ends += "endloop\n";
   }
   body += "continue_logicalnz r0.x\niadd r0._y, r0.y, l0.y\n" + ends;
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const char* options : {"-O0", "-O2 -limit-scalar-registers=24"}) {
       const Result result = RunOn(family, body, "", options);
       ASSERT_EQ("", result.problem) << kFamilies[family - 1] << options;
@@ -315,7 +315,7 @@ TEST(Pressure, CodeOfFunctionsIsThereOnce) {
   for (uint32_t i = 0; i < 1000; ++i) large += "imad r0._y, r0.y, r0.y, l0." + std::string(1, "xyzw"[i % 4]) + "\n";
   large += "ret\nendfunc\n";
   for (uint32_t i = 0; i < 10; ++i) calls += "call 1\n";
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     const char* name = family == 7 ? "s_call_b64" : "s_swappc_b64";
     for (const auto& c :
          {std::make_pair("-O2 -fsc-selective-inline", 2u), std::make_pair("-O2 -fno-sc-selective-inline", 0u)}) {
@@ -352,7 +352,7 @@ TEST(Pressure, OneMoreStartAtMost) {
     rest += "imad r0._y, r0.y, l0.z, " + Value(i) + "\n";
   }
   const std::string function = "func 1\nif_logicalnz r0.x\niadd r0.x, r0.x, l0.y\nendif\nret\nendfunc\n";
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     EXPECT_EQ(1u, RunOn(family, body + store + rest, "", "-O2").restarts);
     EXPECT_EQ(0u, RunOn(family, body + "call 1\ncall 1\n" + rest, function, "-O2 -fsc-keep-calls").restarts);
   }
@@ -365,7 +365,7 @@ TEST(Pressure, TooFewRegisters) {
     body += "imad " + Target(i) + ", r0.x, r0.y, l0.z\niadd r0._y, r0.y, " + Value(i) + "\n";
   for (uint32_t i = 0; i < 40; ++i) body += "iadd r0._y, r0.y, " + Value(i) + "\n";
   body += "uav_raw_store_id(0) mem0, cb1[0].x, r3\n";
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     const std::vector<int32_t> expected = RunOn(family, body, "", "-O2").values;
     bool fits = true;
     for (uint32_t limit = 32; limit; --limit) {

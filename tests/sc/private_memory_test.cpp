@@ -1,6 +1,7 @@
 // Which private arrays become registers, element by element or as a whole, and what the others still cost.
 #include <gtest/gtest.h>
 
+#include "sc/families.h"
 #include "sc/judge.h"
 #include "tools/gpu_kernel.h"
 
@@ -134,7 +135,7 @@ TEST(PrivateMemory, ArraysBecomeRegistersWhenTheyFitAndSaveTime) {
   };
   for (const auto& c : cases) {
     const std::string body = "mov r3.x, r1.x\n" + c.body;
-    for (uint32_t family = 1; family <= 7; ++family) {
+    for (uint32_t family = 1; family <= kFamilyCount; ++family) {
       const Result result = Compute(family, body, 1, Names(kOnlyArrays));
       EXPECT_EQ(c.accesses, result.accesses) << c.name << " on family " << family << ", waves " << result.wavesAtOnce;
       EXPECT_EQ(c.accesses != 0, result.dwords != 0) << c.name << " on family " << family;
@@ -153,7 +154,7 @@ TEST(PrivateMemory, ElementsAreComputedWhereTheyLie) {
   for (const char* element : {"x0[0].x", "x0[1].y", "x0[2].z", "x0[3].w"})
     changes += std::string("iadd ") + element + ", " + element + ", r0.x\nixor r9.x, r9.x, " + element + "\n";
   const std::string read = "iand r3.x, r1.x, l1.x\nmov r8.x, x0[r3.x].w\niadd r9.x, r9.x, r8.x\n";
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     const Result result = Compute(family, Table("x0", 4) + changes + read, 3, Names(kOnlyArrays));
     EXPECT_EQ(Compute(family, Table("x0", 4) + changes + read, 3, Names(kNone)).words, result.words);
     EXPECT_LT(result.copies, Compute(family, Table("x0", 4) + read, 3, Names(kOnlyArrays)).copies) << family;
@@ -167,7 +168,7 @@ TEST(PrivateMemory, SharedIndexesStandBetweenAccessesToLocalMemory) {
                            "lds_load_id(1) r6.x, r4.x\niadd r5.x, r5.x, r6.x\nmov x0[r1.x].y, r5.x\n"
                            "lds_store_id(1) r4.x, r5.x\nlds_load_id(1) r7.x, r4.x\nmov r8.x, x0[r1.x].y\n"
                            "iadd r9.x, r7.x, r8.x\n";
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     const Result result = Compute(family, body, 3);
     EXPECT_EQ(0u, result.dwords);
     for (uint32_t lane = 0; lane < 64; ++lane) EXPECT_EQ(2 * (30 + lane), result.words[lane]) << "family " << family;
@@ -179,7 +180,7 @@ TEST(PrivateMemory, ClientsMayWantSelects) {
   const std::string body = Table("x0", 8) +
                            "iand r2.x, r0.x, l1.z\nmov x0[r2.x].x, r0.x\niadd r2.x, r2.x, l0.y\n"
                            "iand r2.x, r2.x, l1.z\nmov r9.x, x0[r2.x].x\n";
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     const Result loop = Compute(family, body, 0, Names(kOnlyArrays), "-O2", 1),
                  select = Compute(family, body, 0, Names(kOnlyArrays), "-O2", 16),
                  cheaper = Compute(family, body, 0, Names(kOnlyArrays));
@@ -237,7 +238,7 @@ TEST(PrivateMemory, OrdersLeaveItRoom) {
 TEST(PrivateMemory, UnwrittenElementsMayBeZero) {
   const std::string bodies[] = {"", "mov x0[r2.x].y, r0.x\n"};
   for (const std::string& body : bodies)
-    for (uint32_t family = 1; family <= 7; ++family) {
+    for (uint32_t family = 1; family <= kFamilyCount; ++family) {
       const Result result =
           Compute(family, "dcl_indexed_temp_array x0[8]\niand r2.x, r0.x, l1.x\n" + body + "mov r9.x, x0[r2.x].x\n", 0,
                   {}, "-O2", 0, "UNDEF_ZERO");

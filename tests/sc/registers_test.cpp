@@ -5,6 +5,7 @@
 #include "sc/core/retry.h"
 #include "sc/core/switch_list.h"
 #include "sc/executor.h"
+#include "sc/families.h"
 #include "sc/judge.h"
 #include "sc/own_registers.h"
 #include "sc/random_graph.h"
@@ -324,7 +325,7 @@ b3 in main from b1:
                                                                                  {"V_MOV_B32 v2", "V_MOV_B32 s5"}})
     for (size_t at; (at = scalars.find(from)) != std::string::npos;) scalars.replace(at, from.size(), to);
 
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const char* hasSpare : {"yes", "no vectors", "wants few"})
       for (const std::string& text : {vectors, scalars}) {
         ComputeShader shader(family);
@@ -357,7 +358,7 @@ b3 in main from b1:
 TEST(Registers, ScalarsChangePlacesBesideACondition) {
   std::string takesMany;
   for (uint32_t reg = 4; reg < 84; ++reg) takesMany += "v[" + std::to_string(reg) + "] = V_MOV_B32 0\n";
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const std::string& before : {std::string(), takesMany}) {
       ComputeShader shader(family);
       ASSERT_TRUE(shader.Read("s[0]:8 = INPUT_REGISTER\nv[0] = V_MOV_B32 0\n" + before + R"(

@@ -2,6 +2,7 @@
 #include "sc/core/inst_classes.h"
 #include "sc/core/switch_list.h"
 #include "sc/core/text.h"
+#include "sc/families.h"
 #include "sc/opt/order/scheduler.h"
 #include "sc/target/live_ins.h"
 #include "sc/target/target_info.h"
@@ -92,7 +93,7 @@ TEST(Target, Opcodes) {
       {"no signature",             {310, 310, 310, 310, 310, 310, 310}, [](SCTargetInfo* t) { return int(t->FindOpcodeBySignature({17, 1, 4, 4})); }},
       // clang-format on
   };
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     Target target(family);
     for (const auto& c : cases)
       EXPECT_EQ(c.answers[family - 1], c.ask(target.compiler.targetInfo)) << c.question << ", family " << family;
@@ -119,7 +120,7 @@ TEST(Target, CompareTable) {
   for (const Entry& e : orbeck) check(4, e), check(7, e);
 
   int entries[8] = {};
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     Target target(family);
     for (uint32_t i = 0; i < 256; ++i) {
       const SCTargetInfo::CompareEntry* entry = target->GetCompareEntry(i);
@@ -180,7 +181,7 @@ TEST(Target, Offsets) {
       {-4097, {0, 0, 0, 0, 0, 0, Scalar}},
       {-0x100001, {0, 0, 0, 0, 0, 0, 0}},
   };
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     Target target(family);
     for (const auto& c : cases) {
       int legal = target->IsLegalFlatOffset(c.offset) * Flat + target->IsLegalGlobalOffset(c.offset) * Global +

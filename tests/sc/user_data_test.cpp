@@ -4,6 +4,7 @@
 #include "sc/compile_il.h"
 #include "sc/compute_shader.h"
 #include "sc/executor.h"
+#include "sc/families.h"
 #include "sc/il_translation.h"
 #include "sc/table_client.h"
 #include "sc/target/shader_interface.h"
@@ -91,7 +92,7 @@ enum Class { ConstBuffer = 2, Uav = 4, Constants = 5, ExtendedUserData = 25 };
 
 TEST(UserData, ConstantsOfAClientsLayout) {
   const IlTranslation il(kReadsConstants);
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t level : {0, 2}) {
       sctest::IlCompile compile;
       if (family % 2) compile.named.TurnOn("DirectRoute");
@@ -148,7 +149,7 @@ end
                  {Uav, 1, kDwords, 4 | 1 << 24, 0}},
                 descriptor,
                 {}}};
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const auto& c : cases) {
       sctest::IlCompile compile;
       compile.description[0].launchModeFlags = SCLaunchExternalInterface;
@@ -194,7 +195,7 @@ end
 )");
   ASSERT_TRUE(il.good) << il.messages;
   enum { BufferWords = 35 };
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t level : {0, 2})
       for (uint32_t variant = 0; variant < 4; ++variant) {
         const uint32_t table = variant & 1, first = variant / 2;
@@ -248,7 +249,7 @@ end
 )");
   ASSERT_TRUE(il.good) << il.messages;
   constexpr uint32_t kFormat = 0x24FAC, kFirst = 5, kCount = 2;
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t variant = 0; variant < 16; ++variant) {
       const bool table = variant & 1, isAddress = variant & 2;
       const uint32_t level = variant & 4 ? 2 : 0, chosen = variant / 8, dwords = isAddress ? 2 : 4;
@@ -323,7 +324,7 @@ end
   constexpr uint32_t kInterfaces = 17, kSampleTable = 19, kSamplePositions = 22;
   constexpr uint32_t kFunctions = 0x3000, kObjects = 0x4000, kSamples = 0x5000, kPositions = 0x6000, kFormat = 0x24FAC;
   enum Way { Named, NamedAsUavs, InTables };
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t level : {0, 2})
       for (Way way : {Named, NamedAsUavs, InTables}) {
         sctest::IlCompile compile;
@@ -422,7 +423,7 @@ end
   const SCFloatConst floats[] = {
       {0, 5, {bits(1)}}, {0, 6, {bits(2)}}, {0, 7, {bits(1)}}, {0, 8, {256}}, {0, 9, {0}}};
   const uint32_t bools[] = {1, 0};
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t level : {0, 2}) {
       sctest::IlCompile compile;
       compile.source.floatConsts[1] = floats, compile.source.u32NumFloatConst[1] = std::size(floats);
@@ -456,7 +457,7 @@ endmain
 end
 )");
   ASSERT_TRUE(il.good) << il.messages;
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t level : {0, 2}) {
       sctest::IlCompile compile;
       compile.description[0].launchModeFlags = SCLaunchExternalInterface;
@@ -492,7 +493,7 @@ endmain
 end
 )");
   ASSERT_TRUE(il.good) << il.messages;
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t flag : {0u, uint32_t(SCStageFlagShortImages)}) {
       sctest::IlCompile compile;
       compile.description[0].stageFlags = flag;
@@ -534,7 +535,7 @@ TEST(UserData, WhatALayoutLacksIsAnError) {
 // The hardware fills registers whether they are read or not: the program must own them.
 TEST(UserData, AllFilledRegistersAreCounted) {
   const IlTranslation il("il_cs_2_0\ndcl_num_thread_per_group 64\nmov r0, vThreadGrpId\nendmain\nend\n");
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t level : {0, 2}) {
       sctest::IlCompile compile;
       compile.description[0].launchModeFlags = SCLaunchExternalInterface;

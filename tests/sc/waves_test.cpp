@@ -6,6 +6,7 @@
 #include "random_cases.h"
 #include "sc/core/switch_list.h"
 #include "sc/eval/float.h"
+#include "sc/families.h"
 #include "sc/one_operation.h"
 
 namespace {
@@ -54,7 +55,7 @@ TEST(Waves, ReductionsAndScans) {
   const struct { char type; uint32_t bits; } kinds[] = {{'F', 16}, {'F', 32}, {'F', 64}, {'I', 8}, {'I', 16}, {'I', 32},
                                                         {'I', 64}, {'U', 8}, {'U', 16}, {'U', 32}, {'U', 64}};
   const uint64_t everyThird = 0x9249249249249249;
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (bool byDpp : {false, true})
       for (const auto& kind : kinds)
         for (uint32_t operation = 0; operation < (kind.type == 'F' ? 4 : 7); ++operation)
@@ -106,7 +107,7 @@ TEST(Waves, ReductionsAndScans) {
 // Code for all lanes takes registers from the whole program: 2 where values have 32 bits, 4 where they have 64, 6 for
 // products of those.
 TEST(Waves, RegistersOfTheirOwn) {
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (bool byDpp : {false, true})
       for (const char* kind : {"F16", "F32", "F64", "I8", "I32", "I64", "U16", "U64"})
         for (uint32_t operation = 0; operation < (*kind == 'F' ? 4 : 7); ++operation)

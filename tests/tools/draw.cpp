@@ -96,7 +96,7 @@ int run(int argc, char** argv) {
   std::string expected, left;
   bool drawn = false;
   const Drawing::Settings asked = settings;
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     if (chip != "gpus" && chip != kFamilies[family - 1]) continue;
     if (chip == "gpus" && family == 1 && text.find("transform_vert") != text.npos) continue;   // which calls none
     for (const char* way : {"level 0", "level 2", "directly"}) {

@@ -13,7 +13,8 @@ import tempfile
 
 import limited
 
-GPUS = ["deverel", "ilkmar", "jandrel", "orbeck", "pellow", "galvor1", "hestel"]
+FAMILIES = pathlib.Path(__file__).parents[2] / "sc/target/target_constants.def"
+GPUS = [name.lower() for name in re.findall(r"^SC_FAMILY\((\w+)", FAMILIES.read_text(), re.M)]
 # With the last one, loops reach the shader compiler as they were written.
 GPU_LEVELS = ["-O0", "-O1", "-O2", "-O3", "-O5", "-O0 -scopt=3"]
 

@@ -1,5 +1,6 @@
 #include "tools/gpu_kernel.h"
 
+#include <algorithm>
 #include <cstring>
 #include <stdexcept>
 #include <utility>
@@ -31,9 +32,8 @@ std::vector<uint32_t> wordsOf(const std::string& ilText) {
 }  // namespace
 
 uint32_t GpuKernel::familyOf(const std::string& chip) {
-  for (uint32_t i = 0; i < std::size(kFamilies); ++i)
-    if (chip == kFamilies[i]) return i + 1;
-  return 0;
+  const auto found = std::find(kFamilies.begin(), kFamilies.end(), chip);
+  return found == kFamilies.end() ? 0 : found - kFamilies.begin() + 1;
 }
 
 GpuKernel::GpuKernel(uint32_t family, const std::string& ilText, const std::string& options,

@@ -1,12 +1,21 @@
 #include "tools/gpu_module.h"
 
+#include <string.h>
+
 #include <stdexcept>
 
 #include "sc/il_translation.h"
+#include "sc/interface/chip_ids.h"
 
 const char* chipOf(uint32_t family) {
-  static const char* const kChips[] = {"Deverel", "Ilkmar", "Jandrel", "Orbeck", "Pellow", "galvor04", "galvor04"};
-  return kChips[family - 1];
+  static constexpr const char* kChips[] = {
+#define VTC_ZORIL_CHIP(row, chipFamily, name, ...) name,
+#include "common/chips.def"
+  };
+  const char* name = sc::kChipFamilies[family].name;
+  for (const char* chip : kChips)
+    if (!strcmp(chip, name)) return name;
+  return "galvor04";
 }
 
 bool isGpuModule(const std::string& text) { return text.find(";ARGSTART:") != text.npos; }

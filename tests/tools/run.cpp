@@ -40,6 +40,7 @@
 #include "tools/host_kernel.h"
 #include "tools/printf_buffer.h"
 #include "vtc.h"
+#include "sc/families.h"
 
 namespace {
 
@@ -319,7 +320,7 @@ std::string runOnAllGpus(int argc, char** argv) {
     bool isDirect;
   };
   std::vector<Run> runs;
-  for (uint32_t family = 1; family <= 7; ++family)
+  for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const char* level : {" -O0", " -O2"}) runs.push_back({family, level, false});
   for (const Run& run : {Run{1, " -O0", true}, {4, " -O2", true}, {7, " -O2", true}}) runs.push_back(run);
   // Loops and calls reach the shader compiler as they were written, and it optimises them.

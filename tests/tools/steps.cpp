@@ -18,6 +18,8 @@
 //     deverel, lane 1: v[1] is 1, not 2
 #include <string.h>
 
+#include <algorithm>
+
 #include <fstream>
 #include <iostream>
 #include <map>
@@ -46,7 +48,7 @@ uint32_t findRule(const char* name) {
 int judge(uint32_t onlyFamily, const std::function<void(sc::Compiler*)>& read, const sctest::StepNames& names,
           const std::string& first, uint32_t level, const sctest::NamedSwitches& switches) {
   int result = 0;
-  for (uint32_t family = 1; family <= 7; ++family) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     if (onlyFamily && family != onlyFamily) continue;
     const auto run = [&](const sctest::StepNames& with) {
       return sctest::Judged(family, read, sctest::StepsWith(with, first), level, switches).Run();
@@ -82,8 +84,8 @@ int main(int argc, char** argv) {
     }
     if (++i == argc) fail(option + " needs a value");
     if (option == "-c") {
-      for (family = 0; family < 7 && strcmp(kFamilies[family], argv[i]); ++family) continue;
-      if (++family > 7) fail("no such chip: " + std::string(argv[i]));
+      family = std::find(kFamilies.begin(), kFamilies.end(), argv[i]) - kFamilies.begin() + 1;
+      if (family > kFamilyCount) fail("no such chip: " + std::string(argv[i]));
     } else if (option == "-g") {
       static const char* const kStages[] = {"vs", "ps", "gs", "cs", "hs", "ds"};
       for (stage = 0; stage < 6 && strcmp(kStages[stage], argv[i]); ++stage) continue;

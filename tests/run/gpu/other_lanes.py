@@ -62,10 +62,10 @@ if __name__ == "__main__":
                 file.write(program(seed))
             results = []
             for options in ("-O2", "-O2 -limit-vector-registers=16"):
-                command = [*sys.argv[1].split(), "-t", GPUS[seed % 7], "-o", options, "-g", "64", "-l", "64", source,
+                command = [*sys.argv[1].split(), "-t", GPUS[seed % len(GPUS)], "-o", options, "-g", "64", "-l", "64", source,
                            "u32[64]:0"]
                 results.append(subprocess.run(command, stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True).stdout)
             if results[0] != results[1] or not results[0].startswith("u32[]"):
                 failed = True
-                print(f"seed {seed} on {GPUS[seed % 7]}\n{results[1]}instead of\n{results[0]}")
+                print(f"seed {seed} on {GPUS[seed % len(GPUS)]}\n{results[1]}instead of\n{results[0]}")
     sys.exit(failed)
