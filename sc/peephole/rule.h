@@ -25,8 +25,6 @@ struct PeepholeOperand {
   uint8_t subloc = 0, size = 0;
   uint16_t value = 0;
   uint8_t kinds[2] = {};   // operand kinds; none: all
-
-  bool IsImmediate() const { return what == AnyImmediate || what == Immediate; }
 };
 
 struct PeepholeResult {
