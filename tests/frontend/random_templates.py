@@ -43,11 +43,13 @@ class Program(generators.Choices):
         super().__init__(seed)
         self.references = ["&", "&&"] if dialect == "modern" else ["&"]
         self.slots = ["class", self.pick(["class", *VALUES])]
+        self.has_templates = self.chance(0.3)              # as parameters: clang and g++ take a B for one, too
         self.patterns, self.parameters_of_f = [], []       # so that uses can be made to fit them
         self.lines = ["struct S { int m, k; }; extern int n, m; extern const int c;",
                       "template <class T> struct A { }; template <class T> struct C { };",
                       "template <class T, class U> struct B { }; template <int N> struct V { }; template <short N> struct W { };",
-                      "struct D : A<int>, B<char, S *>, V<1> { }; int g(int); char g(char *, S); void h(S);",
+                      "template <class T, T N> struct Q { };",
+                      f"struct D : A<int>, {'' if self.has_templates else 'B<char, S *>, '}V<1> {{ }}; int g(int); char g(char *, S); void h(S);",
                       f"template <{', '.join(self.slots)}> struct M {{ char c[1]; }};"]
         for size in range(2, self.random.randint(4, 8)):
             self.add_specialization(size)
@@ -63,8 +65,10 @@ class Program(generators.Choices):
             number = len(self.lines) + 1
             argument = pointing(self.fitting(self.pick(self.parameters_of_f)), "&").replace("@", f"v{number}")
             first = self.pick([f"v{number}"] * 12 + ["D()", "*(D *)0", "(D *)0", "g", "&g", "h", "&h"])
-            other = self.pick(["1", "n", "c", "&n", "&c", f"v{number}", self.pick(["g", "&g", "h", "&h"])])
-            given = self.pick([""] * 9 + ["<int>", "<char *>", "<S, 1>"])
+            other = self.pick(["1", "n", "c", "&n", "&c", f"v{number}", self.pick(["g", "&g", "h", "&h"]), "V<1>()", "A<int>()"])
+            # With other types Q is an error in its own line, which isn't the use's.
+            has_numbers = any(re.search("Q<[XY]", kind) for kind in self.parameters_of_f)
+            given = self.pick([""] * 9 + (["<int>"] if has_numbers else ["<int>", "<char *>", "<S, 1>"]))
             self.lines.append(f"extern {argument}; int u{number} = sizeof f{given}({first}, {other});")
 
     # `names`: the parameters that it may use, and what they are.
@@ -74,7 +78,7 @@ class Program(generators.Choices):
             return self.pick(classes * 3 + ["int", "char", "S", "D"]) + " @"
         inner = self.type(depth - 1, names)
         is_object = not inner.endswith(")")
-        kind = self.random.randrange(12)
+        kind = self.random.randrange(13)
         if kind < 3:
             return pointing(inner, "*")
         if kind == 3:
@@ -88,9 +92,12 @@ class Program(generators.Choices):
         if kind == 7:
             return pointing(inner, "S::*")
         if kind == 8:
-            return f"A<{inner.replace('@', '')} > @"
+            templates = [name for name, kind in names.items() if kind == "template <class> class"]
+            return f"{self.pick(templates * 3 + ['A'])}<{inner.replace('@', '')} > @"
         if kind == 9:
             return f"B<{inner.replace('@', '')}, {self.type(depth - 1, names).replace('@', '')} > @"
+        if kind == 11:
+            return f"Q<{self.pick(['int', 'short', *(name for name in names if name in 'XY')])}, {self.number(names)}> @"
         return self.pick(["V", "W"]) + f"<{self.number(names)}> @" if kind == 10 else inner
 
     def number(self, names):
@@ -100,6 +107,8 @@ class Program(generators.Choices):
         names = {name: "class" for name in ["X", "Y"][:self.random.randint(1, 2)]}
         if self.chance(0.5):
             names["N"] = self.pick(NUMBERS)
+        if self.has_templates and self.chance(0.5):
+            names["Z"] = "template <class> class"
         return names
 
     def argument(self, slot, names):
@@ -128,7 +137,8 @@ class Program(generators.Choices):
         other = self.pick(["..."] * 8 + ["int", "X", "X &", "const X &", "X *", "const X *", "int (*)(X)", "int (&)(X)"])
         if len(self.references) > 1 and self.chance(0.3):
             names["P"] = "class..."
-            other = self.pick(["P...", "P &...", "P &&...", "const P &...", "P *..."])
+            other = self.pick(["P...", "P &...", "P &&...", "const P &...", "P *...", "V<M>...", "A<P>..."])
+            names["M"] = "int..."
         # As they come: clang compares references of two functions only where their parameters have the same numbers.
         used = [name for name in dict.fromkeys(re.findall(r"\w+", f"{kind} {other}")) if name in names]
         head = f"template <{', '.join(f'{names[name]} {name}' for name in used)}> " if used else ""
@@ -138,6 +148,8 @@ class Program(generators.Choices):
         argument = re.sub(r"\bN\b", lambda _: self.pick("12"), argument)
         if argument == "K":
             return self.pick(VALUES[self.slots[1]])
+        argument = re.sub("Q<[XY]", lambda _: "Q<" + self.pick(["int", "short", "char"]), argument)
+        argument = re.sub(r"\bZ\b", lambda _: self.pick("AC"), argument)
         return re.sub(r"\b[XY]\b", lambda _: self.pick(["int", "char", "S", *[f"t{n}" for n in range(8)]]), argument)
 
 
