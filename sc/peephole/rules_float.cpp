@@ -131,8 +131,11 @@ bool HasNaN(const Match& match) {
 bool HasRange(const Match& match) {
   const uint64_t first = match.GetMatchedImm(0, 1), last = match.GetMatchedImm(1, 1);
   const SCTargetInfo* target = match.compiler->targetInfo;
+  const SCInst* inst = match.GetMatchedInst(0);
   const auto isInline = [&](uint64_t value) {
-    return IsHalf(match.GetMatchedInst(0)) ? target->IsInlineConstant16(value) : target->IsInlineConstant32(value);
+    if (!IsHalf(inst)) return target->IsInlineConstant32(value);
+    return inst->row().srcType == SCTypeFloat ? target->IsInlineConstant16(value)
+                                              : target->IsInlineConstant32(int16_t(value));   // which is extended
   };
   return first != last && Compute(match.GetMatchedInst(1)->opcode, first, last) == first && !HasNaN(match) &&
          (isInline(first) || isInline(last));
