@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "sc/core/inst_fields.h"
+#include "sc/core/shader_info.h"
 #include "sc/core/switch_list.h"
 #include "sc/eval/constant_evaluator.h"
 #include "sc/target/hw_tables.h"
@@ -75,6 +76,12 @@ uint32_t UnsignedBits(const SCInst* inst, uint32_t steps) {
     return by->IsImm() ? known - std::min(known, by->immLow & 31) : known;
   };
   switch (inst->opcode) {
+    case INPUT_REGISTER: {   // a thread's place in its group
+      const Compiler* compiler = inst->compiler();
+      const bool isPlace = compiler->stage() == SCStageCS && inst->GetDst()->kind == kind::Vgpr && !inst->GetDst()->reg;
+      const uint32_t threads = isPlace ? compiler->shaderInfo->GetThreadsPerGroup() : 0;
+      return threads ? BitsOf(threads - 1) : 32;
+    }
     case DS_READ_U8: return 8;
     case DS_READ_U16: return 16;
     case S_ADD_I32: case V_ADD_U32: return std::min(std::max(bits(0), bits(1)) + 1, 32u);
