@@ -756,13 +756,13 @@ static bool IsShortInterpolation(const SCInst* inst) {
 }
 
 bool SCInst::CanScaleResult() const {
-  if (IsShortInterpolation(this)) return false;
+  if (IsShortInterpolation(this) || IsDpp() || kind == SCInstKind::VectorOp3Mix) return false;
   uint32_t size = SCOpcodeTable::GetElementSize(opcode);
   return size == 4 || size == 8 || opcode == op::V_MOV_B32;
 }
 
 bool SCInst::CanClampResult() const {
-  if (opcode == op::V_CVT_PKRTZ_F16_F32 || IsShortInterpolation(this)) return false;
+  if (opcode == op::V_CVT_PKRTZ_F16_F32 || IsShortInterpolation(this) || IsDpp()) return false;
   return row().dstType == SCTypeFloat || opcode == op::V_MOV_B32 || row().canClamp;
 }
 
