@@ -279,8 +279,6 @@ IRSource ExpansionInfo::LoadConstBuffer(const ILOperand& operand) {
     if (buffer >= HwLimits::FirstInternalBufferId || operand.number >= int32_t(HwLimits::FirstInternalBufferId))
       compiler->FatalError(SCFatalInternal);
     element = IRSource::Int(operand.number);
-    if (operand.relative == Relative::None) compiler->MarkOutputUsageA(operand.number);
-    else compiler->MarkOutputUsageB(operand.number);
     if (operand.relative == Relative::Register || operand.second) compiler->FatalError(SCFatalProgram);
     if (operand.relative == Relative::Address) {
       VRegInfo* index = NewTemp();
@@ -311,6 +309,10 @@ IRSource ExpansionInfo::LoadConstBuffer(const ILOperand& operand) {
   }
   const bool isNamed = !chosen.reg && !chosen.literal;
   if (isNamed) chosen = IRSource(GetILRegister(regtype::cb, buffer));
+  if (isNamed && buffer == compiler->limits->GetConstantsBufferId()) {  // those are float constants, however named
+    if (element.literal) compiler->MarkOutputUsageA(element.values[0]);
+    else compiler->MarkOutputUsageB((operand.second ? *operand.second : operand).offset());
+  }
   IRInst* load = BuildInst(IrCbLoad, value, kWriteAll, {chosen, element});
   if (isOfRange) load->rangePlusOne() = operand.number + 1;
   QueuePreInst(load);

@@ -67,6 +67,26 @@ end
   EXPECT_EQ(0x32u, compile.output.uavReadOnlyUsage[0]);
 }
 
+// Float constants lie in a buffer that has a number, too: the client gives some of its rows to the program's own.
+TEST(OutputRecord, NamesFloatConstants) {
+  const IlTranslation il(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_cb cb20[64]
+dcl_raw_uav_id(0)
+add r1, c3, cb20[34]
+add r1, r1, cb20[vTidInGrp0.x+5]
+add r1, r1, cb19[7]
+uav_raw_store_id(0) mem0, vTidInGrp0.x, r1
+end
+)");
+  ASSERT_TRUE(il.good) << il.messages;
+  sctest::IlCompile compile;
+  ASSERT_EQ(0u, compile.Run(4, il.words, 2)) << compile.client.printed;
+  EXPECT_EQ(1u << 3, compile.output.fConstantUsage[0]);
+  EXPECT_EQ(1u << 2, compile.output.fConstantUsage[1]);
+  EXPECT_EQ(1u << 5, compile.output.fArrayConstantUsage[0]);
+}
+
 // Who knows the word that ends a loop can tell it to the next compile, which then counts the rounds.
 TEST(OutputRecord, NamesConstantsThatEndLoops) {
   const IlTranslation il(R"(il_cs_2_0
