@@ -55,7 +55,7 @@ class BranchStructurer {
         nodes_(compiler->passArena()), open_(compiler->passArena()), labels_(compiler->passArena(), 16),
         order_(compiler->passArena()), items_(compiler->passArena()), frames_(compiler->passArena()) {}
 
-  void Run(const uint32_t* begin, const uint32_t* end);        // the words between a function's head and its end
+  void Run(const uint32_t* begin, const uint32_t* end, bool isMain);   // the words between a function's head and its end
 
  private:
   struct Node {
@@ -96,6 +96,7 @@ class BranchStructurer {
   uint32_t LabelNode(uint32_t label);
   Construct& Innermost(bool loopOnly);
   void Dispatch(const Construct& s);
+  void EndEmptyLoops();
   void Sort();
   void FindDominators();
   void FindLoops();
@@ -157,7 +158,7 @@ class BranchStructurer {
   Vector<uint32_t> order_;
   Vector<Item> items_;
   Vector<Frame> frames_;
-  uint32_t current_ = 0, switches_ = 0, lastNumber_ = 0;
+  uint32_t current_ = 0, exit_ = 0, switches_ = 0, lastNumber_ = 0;
   Vector<Case>* cases_ = nullptr;
 };
 
@@ -211,7 +212,7 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
   cases_ = &cases;
   NewNode();                                                   // 0 is no label's
   Start(NewNode());
-  const uint32_t exit = NewNode();
+  exit_ = NewNode();
   for (const uint32_t *at = begin, *after; at != end; at = after) {
     after = SkipInstruction(at, end);
     if (!after) compiler_->FatalError(SCFatalProgram);
@@ -351,9 +352,22 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
     }
   }
   if (!open_.empty()) compiler_->FatalError(SCFatalProgram);
-  Jump(exit);
-  Start(exit);
+  Jump(exit_);
+  Start(exit_);
   Close();
+}
+
+// Two labels that lead to each other, with nothing between them, would hold the wave for ever. There the program ends.
+void BranchStructurer::EndEmptyLoops() {
+  const auto onlyWay = [&](uint32_t node) {
+    const Node& n = nodes_[node];
+    const bool isEmpty = n.text.begin == n.text.end && n.condition.begin == n.condition.end;
+    return isEmpty && n.ways[1] == kNone ? n.ways[0] : kNone;
+  };
+  for (uint32_t node = 0; node < nodes_.size(); ++node) {
+    const uint32_t next = onlyWay(node);
+    if (next != kNone && next != node && onlyWay(next) == node) nodes_[node].ways[0] = exit_;
+  }
 }
 
 // Those that are reached, each behind all from which a way leads there that doesn't go back.
@@ -653,8 +667,9 @@ void BranchStructurer::Say(uint32_t first, uint32_t next) {
   }
 }
 
-void BranchStructurer::Run(const uint32_t* begin, const uint32_t* end) {
+void BranchStructurer::Run(const uint32_t* begin, const uint32_t* end, bool isMain) {
   Read(begin, end);
+  if (isMain) EndEmptyLoops();
   Sort();
   FindDominators();
   FindLoops();
@@ -708,7 +723,7 @@ ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler
       body = after;
     } else if (endsMain || opcode == IL_endfunc || opcode == IL_endphase) {
       main |= opcode != IL_endphase;
-      BranchStructurer(compiler, program, code, shared).Run(body, at);
+      BranchStructurer(compiler, program, code, shared).Run(body, at, endsMain);
       copy(at, after);
       body = after;
     } else if (opcode == IL_func || opcode == IL_end) {
