@@ -329,6 +329,7 @@ class ExpansionInfo {
   bool isInPhase_ = false;
   VRegInfo* instance_ = nullptr;                     // that the lane runs
   bool mayBeSkipped_ = false;                        // the whole program, for some lanes
+  static constexpr uint32_t kNowhere = 0xFFE00000;   // in each channel of a position, no number: what stands there isn't drawn
   VRegInfo* patchConstants_[3] = {};                 // rows of the driver's
   VRegInfo* ownPatch_ = nullptr;                           // of a domain program's vertex
 

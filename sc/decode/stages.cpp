@@ -701,10 +701,14 @@ bool ExpansionInfo::IsDrawn(const StageOutput& output) const {
   return output.written && (!compiler->copied || compiler->copied->IsDrawn(output.number));
 }
 
-// Without one it is the view's middle.
+// Without one it is the view's middle; where some patches must not be seen, it is nowhere.
 VRegInfo* ExpansionInfo::Position() {
   VRegInfo* position = NewTemp();
-  Emit(IrMovFloat, position, kWriteAll, {IRSource::Literal(IRLiteral::Float, 0, 0, 0, 0x3F800000)});
+  const bool hasOwn = std::any_of(cfg->outputs.begin(), cfg->outputs.end(), [this](const StageOutput& output) {
+    return output.usage == Usage::Position && IsDrawn(output);
+  });
+  const IRSource middle = IRSource::Literal(IRLiteral::Float, 0, 0, 0, 0x3F800000);
+  Emit(IrMovFloat, position, kWriteAll, {mayBeSkipped_ && !hasOwn ? IRSource::Int(kNowhere) : middle});
   for (const StageOutput& output : cfg->outputs) {
     if (output.usage != Usage::Position || !IsDrawn(output)) continue;
     for (uint32_t c = 0; c < 4; ++c)

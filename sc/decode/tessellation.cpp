@@ -522,11 +522,10 @@ void ExpansionInfo::SkipMarkedPatch() {
 
 // Then its vertices have the outputs from the program's start. What has no place isn't drawn.
 void ExpansionInfo::HideMarkedPatch() {
-  constexpr uint32_t kNoNumber = 0xFFE00000;
   for (StageOutput& output : cfg->outputs) {
     if (!mayBeSkipped_) return;
     if (!output.channels) continue;
-    const IRSource value = IRSource::Int(output.usage == Usage::Position ? kNoNumber : 0);
+    const IRSource value = IRSource::Int(output.usage == Usage::Position ? kNowhere : 0);
     EmitAtStart(BuildInst(IrMovFloat, output.value, MaskOfBits(output.channels), {value}));
   }
 }
