@@ -334,9 +334,11 @@ class IlDisassembler {
   }
   void EndLine() {
     line += '\n';
-    ClientPrintf(printHandle, printRecord, "", "%s", line.c_str());
+    for (size_t i = 0; i < line.size(); i += kMostAtOnce)
+      ClientPrintf(printHandle, printRecord, "", "%s", line.substr(i, kMostAtOnce).c_str());
     line.clear();
   }
+  static constexpr size_t kMostAtOnce = 1023;  // clients have room for so many characters
 
   void* const printHandle;
   const SCPrintCallback* const printRecord;
@@ -419,7 +421,9 @@ void IlDisassembler::PrintForm(uint32_t token, uint32_t opcode) {
     case IL_comment: {
       const char* text = reinterpret_cast<const char*>(at + 1);
       Indent(depth);
-      Put(";", std::string_view(text, strnlen(text, 4 * (layout.data - 1))));
+      const size_t length = strnlen(text, 4 * (layout.data - 1));
+      Put(";", std::string_view(text, length > kMostAtOnce ? kMostAtOnce - 5 : length));
+      if (length > kMostAtOnce) Put("...\n");
       return;
     }
     case IL_dcl_cb:

@@ -17,7 +17,9 @@ std::string disassemble(const std::vector<uint32_t>& words) {
   table.SCDisassembleIl(&text, words.data(), 4 * words.size(),
                         [](void* handle, const char*, const char* format, va_list arguments) -> uint32_t {
                           EXPECT_STREQ(format, "%s");
-                          static_cast<std::string*>(handle)->append(va_arg(arguments, const char*));
+                          const std::string_view line = va_arg(arguments, const char*);
+                          EXPECT_LT(line.size(), 1024u);
+                          static_cast<std::string*>(handle)->append(line);
                           return 0;
                         });
   return text;
@@ -90,6 +92,18 @@ TEST(IlDisassembler, MarksWhatItCannotRead) {
     EXPECT_EQ(disassemble(program), std::string("il_cs_2_0\n") + c.text);
   }
   EXPECT_EQ(disassemble({0, 0x10300, 0x47, 0xf0000, 0x40000}), "il_ps_3_0\nmov vInterp0, r0\n");
+}
+
+// Clients have room for 1,023 characters at once: long lines come in pieces, and of a long comment only its beginning.
+TEST(IlDisassembler, PrintsLongLinesInPieces) {
+  std::vector<uint32_t> program = {0, 0x30200, 0xf, 500};
+  program.insert(program.end(), 500, 0x61616161);
+  EXPECT_EQ(disassemble(program), "il_cs_2_0\n;" + std::string(1018, 'a') + "...\n\n");
+  program = {0, 0x30200, 0x13a, 900};
+  program.insert(program.end(), 900, 7);
+  std::string list = "7";
+  for (int i = 1; i < 900; ++i) list += ", 7";
+  EXPECT_EQ(disassemble(program), "il_cs_2_0\ndcl_function_table_id(0) = { " + list + " }\n");
 }
 
 // Text to tokens, to text, to the same tokens: each opcode with each modifier, but for these.
