@@ -565,6 +565,7 @@ void IRTranslator::StreamOut(IRInst* inst) {
     store->SetSrc(3, interface->Load(SCElementKind::StreamOutBuffer, run.buffer, 4, block)->GetDst());
     SCInstMemBuf* access = store->As<SCInstMemBuf>();
     access->idxen = access->addTid = access->glc = access->slc = 1;
+    access->rangeCheck = compiler->IsSwitchOn(Switch::RangeCheckVectorMemory);
     access->integerData = isHalf;                        // halves are widened here, whatever format the buffer has
     access->offen = 0;
     access->immOffset = 4 * run.offset;

@@ -348,11 +348,15 @@ TEST(Drawing, OutputsInMemory) {
     EXPECT_EQ((std::vector<float>{0, 0, 16, 0, 0, 16}), write({{1, 0, 0, 0, 3, 0, 0}}, 2)) << family;
     // Channels with a gap between them, and the position.
     EXPECT_EQ((std::vector<float>{0, 1, -1, 16, 1, 3, 0, 1, -1}), write({{1, 0, 0, 0, 9, 0, 0}, {0, 2, 0, 0, 1, 0, 0}}, 3));
+    // Where the offset alone may lead behind the buffer's end, the program looks itself.
+    settings.switches.TurnOn("RangeCheckVectorMemory");
+    EXPECT_EQ((std::vector<float>{0, 0, 16, 0, 0, 16}), write({{1, 0, 0, 0, 3, 0, 0}}, 2)) << family;
+    EXPECT_NE(std::string::npos, Drawing(family, kVertex + kPixel, settings).listing().find("s_setvskip")) << family;
     // Nothing is drawn, if the client doesn't say what.
     settings.words = {{3681, 0}};
     Drawing drawing(family, kVertex + kPixel, settings);
     EXPECT_EQ("no pixel", drawing.draw(arguments).substr(0, 8)) << family;
-    EXPECT_EQ(9u, drawing.streamOut[0].size());
+    EXPECT_EQ(6u, drawing.streamOut[0].size());
   }
 }
 
