@@ -22,8 +22,7 @@ constexpr unsigned kMostPlaces = 32;
 class HideChoices final : public FunctionPass {
  public:
   static char ID;
-  HideChoices() : FunctionPass(ID) {}
-  StringRef getPassName() const override { return "Hide addresses with many places"; }
+  HideChoices() : FunctionPass(ID) { initializeHideChoicesPass(*PassRegistry::getPassRegistry()); }
   void getAnalysisUsage(AnalysisUsage& usage) const override { usage.setPreservesCFG(); }
 
   bool runOnFunction(Function& function) override {
@@ -58,8 +57,7 @@ char HideChoices::ID;
 class ShowChoices final : public FunctionPass {
  public:
   static char ID;
-  ShowChoices() : FunctionPass(ID) {}
-  StringRef getPassName() const override { return "Show addresses with many places"; }
+  ShowChoices() : FunctionPass(ID) { initializeShowChoicesPass(*PassRegistry::getPassRegistry()); }
   void getAnalysisUsage(AnalysisUsage& usage) const override { usage.setPreservesCFG(); }
 
   bool runOnFunction(Function& function) override {
@@ -77,5 +75,8 @@ class ShowChoices final : public FunctionPass {
 char ShowChoices::ID;
 
 }  // namespace
+
+INITIALIZE_PASS(HideChoices, "hide-choices", "Hide addresses with many places", false, false)
+INITIALIZE_PASS(ShowChoices, "show-choices", "Show addresses with many places", false, false)
 
 std::array<FunctionPass*, 3> createSplitObjectsPasses() { return {new HideChoices, createSROAPass(), new ShowChoices}; }

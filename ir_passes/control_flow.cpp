@@ -18,8 +18,9 @@ constexpr StringRef kMark = "zor-one-place";
 class ZORKeepCalls final : public FunctionPass {
  public:
   static char ID;
-  explicit ZORKeepCalls(bool marks) : FunctionPass(ID), marks(marks) {}
-  StringRef getPassName() const override { return "Keep calls at one place"; }
+  explicit ZORKeepCalls(bool marks = true) : FunctionPass(ID), marks(marks) {
+    initializeZORKeepCallsPass(*PassRegistry::getPassRegistry());
+  }
   void getAnalysisUsage(AnalysisUsage& usage) const override { usage.setPreservesAll(); }
   bool runOnFunction(Function& function) override {
     bool changed = false;
@@ -47,8 +48,7 @@ char ZORKeepCalls::ID;
 class ZORSelectValues final : public FunctionPass {
  public:
   static char ID;
-  ZORSelectValues() : FunctionPass(ID) {}
-  StringRef getPassName() const override { return "Choose values without branches"; }
+  ZORSelectValues() : FunctionPass(ID) { initializeZORSelectValuesPass(*PassRegistry::getPassRegistry()); }
   bool runOnFunction(Function& function) override {
     bool changed = false;
     for (BasicBlock& block : function) changed |= select(block);
@@ -107,8 +107,7 @@ bool ZORSelectValues::select(BasicBlock& end) {
 class ZORSkipKnownBranches final : public FunctionPass {
  public:
   static char ID;
-  ZORSkipKnownBranches() : FunctionPass(ID) {}
-  StringRef getPassName() const override { return "Skip branches on known conditions"; }
+  ZORSkipKnownBranches() : FunctionPass(ID) { initializeZORSkipKnownBranchesPass(*PassRegistry::getPassRegistry()); }
   bool runOnFunction(Function& function) override;
 
  private:
@@ -156,6 +155,10 @@ bool ZORSkipKnownBranches::skip(BasicBlock& block) {
 }
 
 }  // namespace
+
+INITIALIZE_PASS(ZORKeepCalls, "keep-calls", "Keep calls at one place", false, false)
+INITIALIZE_PASS(ZORSelectValues, "select-values", "Choose values without branches", false, false)
+INITIALIZE_PASS(ZORSkipKnownBranches, "skip-known-branches", "Skip branches on known conditions", false, false)
 
 std::pair<FunctionPass*, FunctionPass*> createKeepCallsPasses() {
   return {new ZORKeepCalls(/*marks=*/true), new ZORKeepCalls(/*marks=*/false)};

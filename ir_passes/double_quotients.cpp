@@ -17,8 +17,9 @@ namespace {
 class ZORDoubleQuotients final : public FunctionPass {
  public:
   static char ID;
-  explicit ZORDoubleQuotients(bool restores) : FunctionPass(ID), restores(restores) {}
-  StringRef getPassName() const override { return "Keep quotients of doubles exact"; }
+  explicit ZORDoubleQuotients(bool restores = false) : FunctionPass(ID), restores(restores) {
+    initializeZORDoubleQuotientsPass(*PassRegistry::getPassRegistry());
+  }
   bool runOnFunction(Function&) override;
 
  private:
@@ -48,6 +49,8 @@ bool ZORDoubleQuotients::runOnFunction(Function& function) {
 }
 
 }  // namespace
+
+INITIALIZE_PASS(ZORDoubleQuotients, "double-quotients", "Keep quotients of doubles exact", false, false)
 
 FunctionPass* createZORMarkDivisionsPass() { return new ZORDoubleQuotients(/*restores=*/false); }
 FunctionPass* createZORRestoreDivisionsPass() { return new ZORDoubleQuotients(/*restores=*/true); }

@@ -13,9 +13,7 @@ namespace {
 
 struct GlobalOptimizer : ModulePass {
   static char ID;
-  GlobalOptimizer() : ModulePass(ID) {}
-
-  StringRef getPassName() const override { return "Global Variable Optimizer"; }
+  GlobalOptimizer() : ModulePass(ID) { initializeGlobalOptimizerPass(*PassRegistry::getPassRegistry()); }
 
   bool runOnModule(Module& program) override {
     LoopAnalysisManager loops;
@@ -42,5 +40,7 @@ struct GlobalOptimizer : ModulePass {
 char GlobalOptimizer::ID;
 
 }  // namespace
+
+INITIALIZE_PASS(GlobalOptimizer, "global-optimizer", "Global Variable Optimizer", false, false)
 
 ModulePass* createZORGlobalOptimizerPass() { return new GlobalOptimizer; }

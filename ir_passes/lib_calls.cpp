@@ -211,8 +211,9 @@ class ZORUseNativeCalls : public FunctionPass {
 class ZORLowerToPreciseBuiltins : public ModulePass {
  public:
   static char ID;
-  ZORLowerToPreciseBuiltins() : ModulePass(ID) {}
-  StringRef getPassName() const override { return "Call precise division and square root"; }
+  ZORLowerToPreciseBuiltins() : ModulePass(ID) {
+    initializeZORLowerToPreciseBuiltinsPass(*PassRegistry::getPassRegistry());
+  }
   bool runOnModule(Module& module) override;
 };
 
@@ -248,6 +249,7 @@ INITIALIZE_PASS(ZORUseNativeCalls, "usenative", "Replace builtin math calls with
 FunctionPass* createZORUseNativeCallsPass(StringRef list) { return new ZORUseNativeCalls(list); }
 
 char ZORLowerToPreciseBuiltins::ID = 0;
+INITIALIZE_PASS(ZORLowerToPreciseBuiltins, "precise-builtins", "Call precise division and square root", false, false)
 ModulePass* createZORLowerToPreciseBuiltinsPass() { return new ZORLowerToPreciseBuiltins; }
 
 bool ZORLowerToPreciseBuiltins::runOnModule(Module& module) {

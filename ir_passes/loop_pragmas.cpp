@@ -10,6 +10,7 @@
 #include <memory>
 
 #include "common/llvm_compile_options.h"
+#include "ir_passes/passes.h"
 
 using namespace llvm;
 
@@ -46,8 +47,7 @@ void addToLoop(Loop& loop, StringRef name, ArrayRef<unsigned> numbers) {
 class ReadLoopPragmas : public FunctionPass {
  public:
   static char ID;
-  ReadLoopPragmas() : FunctionPass(ID) {}
-  StringRef getPassName() const override { return "Read pragmas of loops"; }
+  ReadLoopPragmas() : FunctionPass(ID) { initializeReadLoopPragmasPass(*PassRegistry::getPassRegistry()); }
   void getAnalysisUsage(AnalysisUsage& usage) const override { usage.setPreservesAll(); }
 
   bool runOnFunction(Function& function) override {
@@ -72,22 +72,25 @@ char ReadLoopPragmas::ID = 0;
 
 class LoopPragmaPass : public LoopPass {
  public:
-  explicit LoopPragmaPass(char& id, std::shared_ptr<Optional<unsigned>> line) : LoopPass(id), line(std::move(line)) {}
+  using Line = std::shared_ptr<Optional<unsigned>>;  // of the loop with a pragma that may be deleted now
+  LoopPragmaPass(char& id, Line line) : LoopPass(id), line(std::move(line)) {}
   void getAnalysisUsage(AnalysisUsage& usage) const override {
     getLoopAnalysisUsage(usage);
     usage.setPreservesAll();
   }
 
  protected:
-  std::shared_ptr<Optional<unsigned>> line;  // of the loop with a pragma that may be deleted now
+  const Line line;
 };
 
 // Whatever loop comes next, or the end of the function: a line that still stands there belongs to a deleted loop.
 class BeforeLoopDeletion : public LoopPragmaPass {
  public:
   static char ID;
-  explicit BeforeLoopDeletion(std::shared_ptr<Optional<unsigned>> line) : LoopPragmaPass(ID, std::move(line)) {}
-  StringRef getPassName() const override { return "Report deleted loops with pragmas"; }
+  explicit BeforeLoopDeletion(Line line = std::make_shared<Optional<unsigned>>())
+      : LoopPragmaPass(ID, std::move(line)) {
+    initializeBeforeLoopDeletionPass(*PassRegistry::getPassRegistry());
+  }
 
   bool runOnLoop(Loop* loop, LPPassManager&) override {
     report();
@@ -116,8 +119,9 @@ char BeforeLoopDeletion::ID = 0;
 class AfterLoopDeletion : public LoopPragmaPass {
  public:
   static char ID;
-  explicit AfterLoopDeletion(std::shared_ptr<Optional<unsigned>> line) : LoopPragmaPass(ID, std::move(line)) {}
-  StringRef getPassName() const override { return "Apply pragmas to loops"; }
+  explicit AfterLoopDeletion(Line line = std::make_shared<Optional<unsigned>>()) : LoopPragmaPass(ID, std::move(line)) {
+    initializeAfterLoopDeletionPass(*PassRegistry::getPassRegistry());
+  }
 
   bool runOnLoop(Loop* loop, LPPassManager&) override {
     line->reset();
@@ -133,6 +137,10 @@ class AfterLoopDeletion : public LoopPragmaPass {
 char AfterLoopDeletion::ID = 0;
 
 }  // namespace
+
+INITIALIZE_PASS(ReadLoopPragmas, "read-loop-pragmas", "Read pragmas of loops", false, false)
+INITIALIZE_PASS(BeforeLoopDeletion, "before-loop-deletion", "Report deleted loops with pragmas", false, false)
+INITIALIZE_PASS(AfterLoopDeletion, "after-loop-deletion", "Apply pragmas to loops", false, false)
 
 FunctionPass* createReadLoopPragmasPass() { return new ReadLoopPragmas; }
 

@@ -34,7 +34,7 @@ constexpr StringRef kAsBefore = "zor-as-before";
 class ZORMemoryCombined final : public FunctionPass {
  public:
   static char ID;
-  ZORMemoryCombined() : FunctionPass(ID) {}
+  ZORMemoryCombined() : FunctionPass(ID) { initializeZORMemoryCombinedPass(*PassRegistry::getPassRegistry()); }
   void getAnalysisUsage(AnalysisUsage& usage) const override { usage.setPreservesAll(); }
   bool runOnFunction(Function& function) override {
     if (!function.hasFnAttribute(kAsBefore)) return false;
@@ -144,6 +144,7 @@ INITIALIZE_PASS_BEGIN(MemCombine, "zormemcombine", "ZOR Memory vectorizer", fals
 INITIALIZE_PASS_DEPENDENCY(AAResultsWrapperPass)
 INITIALIZE_PASS_DEPENDENCY(ScalarEvolutionWrapperPass)
 INITIALIZE_PASS_END(MemCombine, "zormemcombine", "ZOR Memory vectorizer", false, false)
+INITIALIZE_PASS(ZORMemoryCombined, "memory-combined", "Let optimisers in behind the memory vectorizer", false, false)
 FunctionPass* createZORMemoryCombinedPass() { return new ZORMemoryCombined; }
 FunctionPass* createMemCombinePass(unsigned maxWidth, unsigned minAlignment) {
   return new MemCombine(maxWidth, minAlignment, /*marks=*/true);

@@ -33,8 +33,7 @@ struct AreEqual {
 class MergeRepeated final : public FunctionPass {
  public:
   static char ID;
-  MergeRepeated() : FunctionPass(ID) { initializeDominatorTreeWrapperPassPass(*PassRegistry::getPassRegistry()); }
-  StringRef getPassName() const override { return "Merge repeated addresses and sums"; }
+  MergeRepeated() : FunctionPass(ID) { initializeMergeRepeatedPass(*PassRegistry::getPassRegistry()); }
   void getAnalysisUsage(AnalysisUsage& usage) const override {
     usage.addRequired<DominatorTreeWrapperPass>();
     usage.setPreservesCFG();
@@ -45,6 +44,9 @@ class MergeRepeated final : public FunctionPass {
 }  // namespace
 
 char MergeRepeated::ID = 0;
+INITIALIZE_PASS_BEGIN(MergeRepeated, "merge-repeated", "Merge repeated addresses and sums", false, false)
+INITIALIZE_PASS_DEPENDENCY(DominatorTreeWrapperPass)
+INITIALIZE_PASS_END(MergeRepeated, "merge-repeated", "Merge repeated addresses and sums", false, false)
 FunctionPass* createMergeRepeatedPass() { return new MergeRepeated; }
 
 bool MergeRepeated::runOnFunction(Function& function) {

@@ -7,32 +7,27 @@
 #include <set>
 #include <string>
 
+// clang-format off
+#define FOR_EACH_OPENCL_PASS(PASS) \
+  PASS(AfterLoopDeletion) PASS(BeforeLoopDeletion) PASS(ForgetTargets) PASS(GlobalOptimizer) PASS(HideChoices) \
+  PASS(MemCombine) PASS(MergeRepeated) PASS(ReadLoopPragmas) PASS(ScalarReplArrayElem) PASS(ShowChoices) \
+  PASS(SplitBlocks) PASS(VectorCoarsening) PASS(ZORDbgmove) PASS(ZORDoubleQuotients) PASS(ZORFenceInfoAnalysis) \
+  PASS(ZORInlineAll) PASS(ZORInlineCheap) PASS(ZORInlineSingleCalls) PASS(ZORKeepCalls) PASS(ZORKernelPerfHint) \
+  PASS(ZORLivenessPrinter) PASS(ZORLoopRegisters) PASS(ZORLowerToPreciseBuiltins) PASS(ZORMemoryCombined) \
+  PASS(ZORPeepholeOpt) PASS(ZORPrepareCalls) PASS(ZORReciprocals) PASS(ZORRemoveNoalias) PASS(ZORSelectValues) \
+  PASS(ZORShareAddresses) PASS(ZORSimplifyCall) PASS(ZORSimplifyLibCalls) PASS(ZORSkipKnownBranches) \
+  PASS(ZORSymbolLinkage) PASS(ZORUseNativeCalls) PASS(ZORWrapAround)
+// clang-format on
+
 namespace llvm {
 class PassRegistry;
-
-void initializeMemCombinePass(PassRegistry&);
-void initializeScalarReplArrayElemPass(PassRegistry&);
-void initializeVectorCoarseningPass(PassRegistry&);
-void initializeZORLivenessPrinterPass(PassRegistry&);
-void initializeZORDbgmovePass(PassRegistry&);
-void initializeZORFenceInfoAnalysisPass(PassRegistry&);
-void initializeZORInlineAllPass(PassRegistry&);
-void initializeZORInlineCheapPass(PassRegistry&);
-void initializeZORInlineSingleCallsPass(PassRegistry&);
-void initializeZORKernelPerfHintPass(PassRegistry&);
-void initializeZORLoopRegistersPass(PassRegistry&);
-void initializeZORPeepholeOptPass(PassRegistry&);
-void initializeZORPrepareCallsPass(PassRegistry&);
-void initializeZORReciprocalsPass(PassRegistry&);
-void initializeZORRemoveNoaliasPass(PassRegistry&);
-void initializeZORShareAddressesPass(PassRegistry&);
-void initializeZORSimplifyCallPass(PassRegistry&);
-void initializeZORSimplifyLibCallsPass(PassRegistry&);
-void initializeZORSymbolLinkagePass(PassRegistry&);
-void initializeZORUseNativeCallsPass(PassRegistry&);
+#define PASS(name) void initialize##name##Pass(PassRegistry&);
+FOR_EACH_OPENCL_PASS(PASS)
+#undef PASS
 }  // namespace llvm
 
-void initializeOpenCLPasses(llvm::PassRegistry&);  // all of them
+void initializeOpenCLPasses();                       // all of them, and those of LLVM
+std::string findUnknownPass(llvm::StringRef names);  // with colons between them. Empty: there are passes for all
 
 std::pair<llvm::FunctionPass*, llvm::FunctionPass*> createKeepCallsPasses();  // to stand around one that copies blocks
 llvm::FunctionPass* createMemCombinePass(unsigned maxWidth, unsigned minAlignment);  // bytes

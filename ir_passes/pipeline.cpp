@@ -260,7 +260,8 @@ class Selected final : public Passes {
   explicit Selected(Passes& passes) : passes(passes) { StringRef(pass_options::leaveOut).split(names, ':'); }
   void add(Pass* pass) override {
     const PassInfo* info = PassRegistry::getPassRegistry()->getPassInfo(pass->getPassID());
-    if (info && is_contained(names, info->getPassArgument())) delete pass;
+    assert(info && "a pass without a name");
+    if (is_contained(names, info->getPassArgument())) delete pass;
     else passes.add(pass);
   }
 

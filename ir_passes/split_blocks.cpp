@@ -19,8 +19,7 @@ constexpr size_t kLongest = 2000;  // instructions
 class SplitBlocks final : public FunctionPass {
  public:
   static char ID;
-  SplitBlocks() : FunctionPass(ID) {}
-  StringRef getPassName() const override { return "Split long blocks"; }
+  SplitBlocks() : FunctionPass(ID) { initializeSplitBlocksPass(*PassRegistry::getPassRegistry()); }
   bool runOnFunction(Function& function) override {
     bool changed = false;
     for (BasicBlock& block : make_early_inc_range(function)) changed |= split(&block);
@@ -46,8 +45,7 @@ class SplitBlocks final : public FunctionPass {
 class ForgetTargets final : public FunctionPass {
  public:
   static char ID;
-  ForgetTargets() : FunctionPass(ID) {}
-  StringRef getPassName() const override { return "Forget parts of blocks as targets of jumps"; }
+  ForgetTargets() : FunctionPass(ID) { initializeForgetTargetsPass(*PassRegistry::getPassRegistry()); }
   void getAnalysisUsage(AnalysisUsage& usage) const override { usage.setPreservesAll(); }
   bool runOnFunction(Function& function) override {
     for (BasicBlock& block : function)
@@ -60,5 +58,7 @@ class ForgetTargets final : public FunctionPass {
 }  // namespace
 
 char SplitBlocks::ID = 0;
+INITIALIZE_PASS(SplitBlocks, "split-blocks", "Split long blocks", false, false)
 char ForgetTargets::ID = 0;
+INITIALIZE_PASS(ForgetTargets, "forget-targets", "Forget parts of blocks as targets of jumps", false, false)
 std::pair<FunctionPass*, FunctionPass*> createSplitBlocksPasses() { return {new SplitBlocks, new ForgetTargets}; }

@@ -11,8 +11,7 @@ namespace {
 class ZORWrapAround : public FunctionPass {
  public:
   static char ID;
-  ZORWrapAround() : FunctionPass(ID) {}
-  StringRef getPassName() const override { return "Signed sums wrap around"; }
+  ZORWrapAround() : FunctionPass(ID) { initializeZORWrapAroundPass(*PassRegistry::getPassRegistry()); }
   bool runOnFunction(Function& function) override {
     bool changed = false;
     for (Instruction& instruction : instructions(function))
@@ -24,5 +23,7 @@ class ZORWrapAround : public FunctionPass {
 char ZORWrapAround::ID = 0;
 
 }  // namespace
+
+INITIALIZE_PASS(ZORWrapAround, "wrap-around", "Signed sums wrap around", false, false)
 
 FunctionPass* createZORWrapAroundPass() { return new ZORWrapAround; }

@@ -5,6 +5,7 @@
 
 #include "api/read_module.h"
 #include "ir_passes/pass_options.h"
+#include "ir_passes/passes.h"
 #include "spir/verifier.h"
 
 namespace {
@@ -89,7 +90,9 @@ bool LlvmCompilerPhase::hasImages() const {
 }
 
 bool LlvmCompilerPhase::parseLlvmOptions() {
-  const std::string problem = llvmOptions.set(llvmOptionWords(binary));
+  std::string problem = llvmOptions.set(llvmOptionWords(binary));
+  if (const std::string unknown = findUnknownPass(pass_options::leaveOut); problem.empty() && !unknown.empty())
+    problem = "There is no pass '" + unknown + "'.";
   if (!problem.empty()) log += "llvmOptCodegen: " + problem + "\n";
   compileOptions.keepUnusedArrays = !pass_options::optLocal;
   return problem.empty();

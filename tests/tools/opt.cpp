@@ -7,7 +7,6 @@
 #include <llvm/IR/Module.h>
 #include <llvm/IR/Verifier.h>
 #include <llvm/IRReader/IRReader.h>
-#include <llvm/InitializePasses.h>
 #include <llvm/Support/SourceMgr.h>
 #include <llvm/Support/raw_ostream.h>
 #include <unistd.h>
@@ -65,13 +64,7 @@ void* optimize(void* phase, void* module, void* context, VtcError* err) {
 void* runPasses(void* phase, void* module, void* context, VtcError* err) {
   if (!phaseAs<LlvmCompilerPhase>(phase)->parseLlvmOptions()) return nullptr;
   llvm::PassRegistry& registry = *llvm::PassRegistry::getPassRegistry();
-  llvm::initializeCore(registry);
-  llvm::initializeTransformUtils(registry);
-  llvm::initializeScalarOpts(registry);
-  llvm::initializeInstCombine(registry);
-  llvm::initializeIPO(registry);
-  llvm::initializeAnalysis(registry);
-  initializeOpenCLPasses(registry);
+  initializeOpenCLPasses();
   initializeSpirPasses(registry);
   llvm::legacy::PassManager passes;
   llvm::SmallVector<llvm::StringRef, 8> names;

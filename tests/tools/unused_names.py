@@ -28,7 +28,7 @@ KEPT = {
     r"c_gen_back_end|emit_kind_output_file|token_cache_text": "tests of the front end see its outcome by it",
     r"make_assignment_statement|unnamed_field_symbol_header": "tests of the front end write programs with it",
     r"db_\w+": "for who looks at a record in a debugger",
-    r"spir/(passes|name_translator|x86_adapter)|initializeOpenCLPasses": "build/opt runs single passes",
+    r"spir/(passes|name_translator|x86_adapter)": "build/opt runs single passes",
     r"deallocate|Visit\w+": "containers of the standard library, and classes of instructions, call it",
     r"BarrierDetect|ByteStore|printNumber": "what LLVM makes of the target's tables names it",
 }
@@ -37,7 +37,7 @@ KEPT = {
 KEPT_BY_LINKER = {
     r"frontend/c_text/.*|compare_positions": "build/fe --c-text prints programs as C text",
     r"frontend/il/display": "build/fe --il prints programs",
-    r"ir_passes/(passes|vector_coarsening)|(SPIR|OpenCLIR)(Loader|Verifier|Transform)|runOnModule|getPassName|"
+    r"ir_passes/vector_coarsening|(SPIR|OpenCLIR)(Loader|Verifier|Transform)|runOnModule|getPassName|"
     r"getAnalysisUsage|initialize\w+PassOnce": "build/opt runs single passes",
     r"translator/type_reflection": "build/ir --types prints the table of types",
     r"CreateObjectDescriptor|FindStepIn|Find": "graphs as text",
