@@ -172,8 +172,7 @@ il_expr_node* scan_integer_expression() {
   return finish_condition(declared, finish_full_expression(op));
 }
 
-// return s; nobody sees the local s again, so it may give up what it has.
-static void let_go_of_local(operand& op, il_type* type) {
+void let_go_of_local(operand& op, il_type* type) {
   if (!opt.rvalue_refs || op.kind != ok_expression || op.expr->kind != enk_variable) return;
   const storage_class storage = op.expr->variable->storage_class;
   if ((storage != sc_auto && storage != sc_register) || skip_typerefs(op.type) != skip_typerefs(type)) return;

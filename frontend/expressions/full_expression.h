@@ -22,6 +22,8 @@ il_expr_node* scan_integer_expression();                 // of switch; promoted
 // What a function returns: a value, or an object of a class with constructors. A closure's first one gives the type.
 struct returned_value { il_expr_node* expr; il_dynamic_init* object; };
 returned_value scan_return_expression(il_type*& return_type);
+// "return s;" or "throw s;": nobody sees the local s again, so it may give up what it has.
+void let_go_of_local(operand& op, il_type* type);
 // Of assembly. What it writes, or reads where it lies, stays an object.
 il_expr_node* scan_asm_operand_expression(bool is_written, bool is_read, bool is_in_memory);
 il_expr_node* scan_typed_expression(il_type* type, precedence level = prec_none,

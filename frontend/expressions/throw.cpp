@@ -1,10 +1,16 @@
 // throw x, and throw alone, which passes on what was caught.
+#include <algorithm>
+
 #include "frontend/base/settings.h"
 #include "frontend/classes/object.h"
+#include "frontend/expressions/full_expression.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/statement.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -27,6 +33,20 @@ message_id refusal_of(il_type* type) {
              ? msg_throw_of_incomplete_pointer : message_id{};
 }
 
+// A variable that doesn't live on behind the innermost "try", and is no parameter.
+bool ends_with_throw(const operand& op) {
+  const il_scope* function = scopes.curr_function_il_scope;
+  if (!function || op.kind != ok_expression || op.expr->kind != enk_variable) return false;
+  const il_variable* variable = op.expr->variable;
+  const il_variable* parameter = function->parameters.first;
+  while (parameter && parameter != variable) parameter = parameter->next;
+  if (parameter || variable->is_handler_parameter) return false;
+  const auto is_try = [](const stmt_stack_entry& entry) { return entry.kind == ssk_try_block; };
+  const auto around = std::find_if(statements.stack.rbegin(), statements.stack.rend(), is_try);
+  return around == statements.stack.rend() ||
+         compare_positions(around->statement->position, variable->decl_position) < 0;
+}
+
 // The exception is a copy, which outlives the function.
 il_throw_supplement* make_exception(operand& value) {
   if (!is_class_type(value.type)) convert_operand_value(value);
@@ -36,6 +56,7 @@ il_throw_supplement* make_exception(operand& value) {
   else if (m) return error_on_operand(m, value), nullptr;
   il_type* type = rvalue_type_of(value.type);
   if (refuse_abstract_class(msg_abstract_class_object_not_allowed, type, value.start_position)) return nullptr;
+  if (ends_with_throw(value)) let_go_of_local(value, type);
   if (!prep_initializer_operand(value, type, msg_bad_initializer_type)) return nullptr;
   il_throw_supplement* supplement = alloc_throw_supplement();
   supplement->type = type;

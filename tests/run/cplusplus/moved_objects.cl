@@ -1,5 +1,7 @@
 // Objects that give up what they have, enumerations with scopes, conversions for conditions alone.
 // RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -Wf,--c++11 -O$l" %s i32[15]:0; done; done | FileCheck %s
+// RUN: %run -k thrown -o "-x vuz++ -w -Wf,--c++11,--exceptions -DTHROWN" %s i32[4]:0 | FileCheck %s --check-prefix=THROWN
+// THROWN: i32[]:110,101,210,301
 // CHECK-COUNT-4: i32[]:11,1,5,0,24,12,1,23,221,30,34,12,5577,121253,12
 struct S {
   int *p;
@@ -105,3 +107,21 @@ kernel void k(global int *o) {
   c.n = 7;
   o[12] += part(static_cast<C &&>(last)) + 10 * static_cast<Last &&>(c).C::n;
 }
+
+#ifdef THROWN
+// What is thrown may go where nobody sees it again: neither behind the "try", nor as a parameter.
+struct Thrown { int n; Thrown(int i) : n(i) { } Thrown(const Thrown &o) : n(o.n + 1) { } Thrown(Thrown &&o) : n(o.n + 10) { } };
+void end(int i, Thrown p) {
+  Thrown t(100);
+  if (i == 0) throw t;
+  if (i == 3) throw p;
+  try {
+    if (i == 1) throw t;
+    Thrown u(200);
+    throw u;
+  } catch (Thrown &e) { throw; }
+}
+kernel void thrown(global int *o) {
+  for (int i = 0; i < 4; ++i) try { end(i, 300); } catch (const Thrown &t) { o[i] = t.n; }
+}
+#endif

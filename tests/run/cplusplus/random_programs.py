@@ -10,8 +10,8 @@ over the log of each must be the same. Where the two compilers differ C++ leaves
 
 plain: C++ on the host, with all it has; modern: the same with C++11's closures and moves;
 exceptions: a kernel on the host with exceptions; kernel: one without them;
-gpus: the same on all GPU families; text: plain programs as C text, compiled by clang and gcc; joined: the same, from
-three files that share the classes; linked: these as objects that gcc links, on 64 bits.
+gpus: the same on all GPU families; text: plain and modern programs as C text, compiled by clang and gcc; joined: the
+same, from three files that share the classes; linked: these as objects that gcc links, on 64 bits.
 """
 import os
 import pathlib
@@ -123,7 +123,8 @@ class Class:
 
 class Program(generators.Choices):
     def __init__(self, seed, kind):
-        kind = {"gpus": "kernel", "text": "plain", "joined": "plain", "linked": "plain"}.get(kind, kind)
+        on_the_host = "plain" if seed % 2 else "modern"
+        kind = {"gpus": "kernel", "text": on_the_host, "joined": on_the_host, "linked": on_the_host}.get(kind, kind)
         super().__init__(f"{seed}{kind}")
         self.is_modern, kind = kind == "modern", "plain" if kind == "modern" else kind
         self.is_plain, self.throws = kind == "plain", kind in ("plain", "exceptions")
@@ -676,11 +677,11 @@ def deal_out(path, count):
     return files
 
 
-def as_text(run, path, compiler, file_count):
+def as_text(run, path, options, compiler, file_count):
     tests = pathlib.Path(__file__).resolve().parents[2]
     text = path.with_suffix(".text.c")
     fe = re.sub(r"run$", "fe", run.strip()).split()
-    options = ["--no_warnings", "--opencl=0", "--march=x86-64", "--c++", "--exceptions", "--rtti", "--array_new_and_delete"]
+    options = ["--no_warnings", "--march=x86-64", "--c++", *options.replace("-Wf,", "").split()]
     files = deal_out(path, file_count) if file_count > 1 else [path]
     options += [word for other in files[1:] for word in ("--with", str(other))]
     done = subprocess.run([*fe, *options, "--c-text", "-o", str(text), str(files[0])], capture_output=True, text=True)
@@ -713,14 +714,15 @@ def as_objects(run, path, options, level):
 
 def differences(run, seed, kind):
     path = pathlib.Path(f"/tmp/random_programs_{seed}_{kind}_{os.getpid()}.cl")
-    path.write_text(Program(seed, kind).text())
+    program = Program(seed, kind)
+    path.write_text(program.text())
     is_plain = kind in ("plain", "modern", "text", "joined", "linked")
-    dialect = "-std=gnu++11" if kind == "modern" else "-std=gnu++98"
+    dialect = "-std=gnu++11" if program.is_modern else "-std=gnu++98"
     judged = [outside(compiler, path, dialect, FUNCTIONS + 1, "test(out);", tail=SAME_TYPE * is_plain) for compiler in JUDGES]
     if None in (judged[0][0], judged[1][0]):
         return [f"{path}: no program of C++: {judged[0][1][:600]}{judged[1][1][:600]}"]
     messages = []
-    options = "-Wf,--c++11 " if kind == "modern" else ""
+    options = "-Wf,--c++11 " if program.is_modern else ""
     if is_plain:
         options += "-Wf,--opencl=0 -Wf,--exceptions -Wf,--rtti -Wf,--array_new_and_delete "
     elif kind == "exceptions":
@@ -728,7 +730,7 @@ def differences(run, seed, kind):
     file_count = {"text": 1, "joined": 3}.get(kind)
     ways = ("clang-14", "gcc") if file_count else ("",) if kind == "gpus" else ("-O0", "-O3")  # "gpus" stands for both
     for way in ways:
-        found, text = (as_text(run, path, way, file_count) if file_count else
+        found, text = (as_text(run, path, options, way, file_count) if file_count else
                        as_objects(run, path, options, way) if kind == "linked" else
                        here(run, path, options + way, FUNCTIONS + 1, "gpus" if kind == "gpus" else "host"))
         messages += compare(path, [values for values, _ in judged], found, text, way)
