@@ -119,6 +119,13 @@ void SCRegisterAllocator::ShareValues() {
   for (const Function* function : functions_)
     for (const SCBlock* block : function->blocks) ownerOf[block->id] = function;
 
+  // A client's program overwrites its registers behind the allocator's back, so nothing can stay in them.
+  for (const SCBlock* block : cfg_->blocks)
+    for (const SCInst* inst : block->insts)
+      if (inst->opcode == CALL && CallsClient(inst)) {
+        scalar_.usedByAll->OrWith(*FrameOf(inst)->used.scalar);
+        vector_.usedByAll->OrWith(*FrameOf(inst)->used.vector);
+      }
   // Wherever values are spilled, these are read.
   for (const SCInst* setUp : {cfg_->known.scratchResource, cfg_->known.scratchOffset})
     if (setUp) Share(setUp->GetDst());
@@ -154,11 +161,13 @@ void SCRegisterAllocator::Share(SCOperand* value) {
     if (inputs_[i].value == value) {
       reg = inputs_[i].reg;
       inputs_.RemoveAt(i);
+      if (!c->usedByAll->IsRangeClear(reg, Dwords(value))) Fail();
       break;
     }
   if (reg < 0) {
     BitVector* taken = BitVector::Create(kMostRegisters, compiler_->passArena());
     taken->Assign(*c->fixed);
+    taken->OrWith(*c->usedByAll);
     for (const Input& input : inputs_)
       if (ClassOf(input.value) == c) taken->SetBitOrRange(input.reg, Dwords(input.value));
     reg = taken->FindClearRange(0, Dwords(value), RegisterAlignment(c->vector, Dwords(value)));

@@ -3,9 +3,11 @@
 #include <fstream>
 #include <functional>
 #include <iterator>
+#include <map>
 #include <random>
 
 #include "random_cases.h"
+#include "sc/core/switch_list.h"
 #include "sc/families.h"
 #include "sc/il/layout.h"
 #include "sc/il_translation.h"
@@ -861,62 +863,91 @@ TEST(Drawing, CountsInTurn) {
     }
 }
 
-// Random programs, in each stage, export their registers. What these hold is known.
+// Random programs, in each stage, export their registers. What these hold is known, also where each lane begins with
+// other values: then it exports its number, too.
 TEST(Drawing, RandomPrograms) {
-  constexpr uint32_t kParameters = 32;
+  constexpr uint32_t kParameters = 32, kNumbers = 16;
   enum { Plain, InGeometry, InHull, InDomain, Ways };
   for (uint32_t seed : RandomCases(60)) {
     random_il::Program program(seed, random_il::kRegisters, false, false);
-    bool ends;
-    const std::vector<uint32_t> words = program.Compute(&ends);
+    const bool differ = seed / 28 % 2;
+    std::vector<uint32_t> expected[kNumbers];
+    bool ends = true;
+    for (uint32_t i = 0; i < (differ ? kNumbers : 1) && ends; ++i) expected[i] = program.Compute(&ends, i);
     if (!ends) continue;
-    const uint32_t* expected = words.data() + random_il::kWords;
-    const uint32_t way = seed / 7 % Ways, family = 1 + seed % 7;
+    const uint32_t way = seed / 7 % Ways, family = 1 + seed % 7, outputs = random_il::kRegisters + differ;
+    const auto stage = [&](const std::string& head, const char* begin, const char* number, uint32_t firstOutput) {
+      return program.StageText(differ ? head + "\ndcl_cb cb0[1]" : head, differ ? std::string(begin) + number : begin,
+                               firstOutput, differ);
+    };
     std::string text, pixel = kPixel;
     auto atEnd = [&text](const std::string& more) { text.insert(text.rfind("endmain"), more); };
     if (way == Plain) {
-      text = program.StageText("il_vs_2_0\ndcl_input_generic v0\ndcl_output_position o0", "mov o0, v0\n", 1);
-      pixel = program.StageText("il_ps_2_0", "", 0);
+      text = stage("il_vs_2_0\ndcl_input_generic v0\ndcl_input_vertexid v1\ndcl_output_position o0", "mov o0, v0\n",
+                   "mov r40.x, v1.x\n", 1);
+      pixel = stage("il_ps_2_0", "", "ftoi r40.xy, vWinCoord.xy\nimad r40.x, r40.y, l1.x, r40.x\n", 0);
     } else if (way == InGeometry) {
-      text = program.StageText("il_gs_2_0\ndcl_input_primitive_triangle\ndcl_output_topology_triangle_strip\n"
-                               "dcl_max_output_vertex_count(3)\ndcl_output_position o0", "mov o0, v[0][0]\n", 1);
+      text = stage("il_gs_2_0\ndcl_input_primitive_triangle\ndcl_output_topology_triangle_strip\n"
+                   "dcl_max_output_vertex_count(3)\ndcl_output_position o0",
+                   "mov o0, v[0][0]\n", "mov r40.x, vPrimIndex.x\n", 1);
       atEnd("emit\nemit\nemit\n");
       text = kOneInput + text;
     } else if (way == InDomain) {
       text = kOneInput + kHullHead + kPoints + kFactors + "end\n" +
-             program.StageText("il_ds_2_0\ndcl_output_position o0", "mov o0, vicp[0][0]\n", 1);
+             stage("il_ds_2_0\ndcl_output_position o0", "mov o0, vicp[0][0]\n",
+                   "add r40.x, vDomain.y, vDomain.y\nadd r40.x, r40.x, vDomain.x\nftoi r40.x, r40.x\n"
+                   "imad r40.x, vPrimIndex.x, l0.w, r40.x\n", 1);
     } else {
-      text = program.StageText(kHullHead + "hs_cp_phase", "", 0);
+      text = stage(kHullHead + "hs_cp_phase", "", "mov r40.x, vOutputControlPointID.x\n", 0);
       atEnd("endphase\n" + kFactors);
       text = kOneInput + text + "il_ds_2_0\ndcl_output_position o0\n";
-      for (uint32_t i = 0; i < random_il::kRegisters; ++i) text += "dcl_output_generic o" + std::to_string(1 + i) + "\n";
+      for (uint32_t i = 0; i < outputs; ++i) text += "dcl_output_generic o" + std::to_string(1 + i) + "\n";
       text += "mov o0, vicp[0][0]\n";
-      for (uint32_t i = 0; i < random_il::kRegisters; ++i)
+      for (uint32_t i = 0; i < outputs; ++i)
         text += "mov o" + std::to_string(1 + i) + ", vicp[2][" + std::to_string(i) + "]\n";
       text += "end\n";
     }
     Drawing::Settings settings;
     if (seed % 2) settings.switches.TurnOn("LdsDataFetch");
     sctest::ChooseRoute(settings.switches, seed);
+    std::string chosen;
+    if (seed / 3 % 2) chosen = sctest::ChooseSwitches(settings.switches, seed);
+    settings.switches.switches.Clear(sc::Switch::BatchOfVertices);          // for kernels that transform vertices
+    SCOPED_TRACE("switches" + chosen);
     if (seed % 3 && (way == Plain || way == InDomain)) settings.words = {{3687, 1}, {3692, 1}, {3695, 1}};
     for (uint32_t level : {0, 2}) {
       settings.level = level;
       std::vector<Argument> arguments = Triangle();
       arguments.pop_back();
+      if (differ) {
+        arguments[0] = Argument("f32[]:-1,-1,0,1,3,-1,0,1,-1,3,0,1,-1,-1,0,1,3,-1,0,1,-1,3,0,1,-1,-1,0,1,3,-1,0,1,-1,3,0,1");
+        arguments.push_back(Argument("u32x4:16,5,2654435769,64"));
+      }
       try {
         Drawing drawing(family, text + pixel, settings);
         drawing.draw(arguments);
         auto check = [&](const std::vector<sctest::Executor::Export>& exports, uint32_t first, const char* stage) {
-          uint32_t count = 0;
-          for (const sctest::Executor::Export& out : exports) {
-            const uint32_t i = out.target - first;
-            if (i >= random_il::kRegisters) continue;
-            ++count;
-            for (uint32_t c = 0; c < 4; ++c)
-              ASSERT_EQ(expected[4 * i + c], out.values[c][0]) << "seed " << seed << " level " << level << " " << stage << way
-                                                               << " register " << i << " channel " << c;
+          // What each wave exports together.
+          std::map<std::pair<uint32_t, uint32_t>, std::vector<const sctest::Executor::Export*>> groups;
+          std::map<std::pair<uint32_t, uint32_t>, uint32_t> counts;
+          for (const sctest::Executor::Export& out : exports)
+            if (out.target - first < outputs) groups[{out.wave, counts[{out.wave, out.target}]++}].push_back(&out);
+          EXPECT_FALSE(groups.empty());
+          for (const auto& [wave, group] : groups) {
+            EXPECT_EQ(outputs, group.size()) << "seed " << seed << " " << stage << way;
+            const uint32_t* numbers = nullptr;
+            for (const auto* out : group)
+              if (out->target - first == random_il::kRegisters) numbers = out->values[0];
+            for (const auto* out : group)
+              for (uint64_t lanes = out->lanes; lanes; lanes &= lanes - 1) {
+                const uint32_t lane = __builtin_ctzll(lanes), i = out->target - first, number = differ ? numbers[lane] : 0;
+                ASSERT_GT(kNumbers, number) << "seed " << seed << " level " << level << " " << stage << way;
+                for (uint32_t c = 0; c < 4 && i < random_il::kRegisters; ++c)
+                  ASSERT_EQ(expected[number][random_il::kWords + 4 * i + c], out->values[c][lane])
+                      << "seed " << seed << " level " << level << " " << stage << way << " number " << number
+                      << " register " << i << " channel " << c;
+              }
           }
-          EXPECT_GE(count, random_il::kRegisters) << "seed " << seed << " " << stage << way;
         };
         check(drawing.vertexExports, kParameters, "vertex");
         if (way == Plain) check(drawing.pixelExports, 0, "pixel");
@@ -1084,6 +1115,9 @@ TEST(Drawing, RandomTransforms) {
         for (uint32_t reg = 0; reg < 256 - seed / 4 % 16; ++reg) program.vgprMod[reg / 32] |= 1u << reg % 32;
       };
     sctest::ChooseRoute(settings.switches, seed);
+    std::string chosen;
+    if (seed / 3 % 2) chosen = sctest::ChooseSwitches(settings.switches, seed);
+    SCOPED_TRACE("switches" + chosen);
     for (uint32_t level : {0, 2}) {
       settings.level = level;
       std::vector<Argument> arguments = {Argument("f32[]:0,0,0,1"), Argument("u32[" + std::to_string(kernel.result()) + "]:0"),

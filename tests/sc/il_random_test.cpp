@@ -234,23 +234,11 @@ TEST(IlPrograms, RandomWithMovedSteps) {
 
 // Any switches together: of whole numbers, they all leave the results.
 TEST(IlPrograms, RandomWithSwitches) {
-  constexpr Switch kSwitches[] = {
-#define SC_SWITCH(number, name, level, families) Switch::name,
-#include "sc/core/switches.def"
-#undef SC_SWITCH
-  };
   for (uint32_t seed : RandomCases(60)) {
     const ManyLanes program(seed);
     if (!program.ends) continue;
-    std::mt19937 random(seed);
     sctest::NamedSwitches chosen;
-    std::string numbers;
-    for (uint32_t count = 1 + random() % 8; count; --count) {
-      const Switch s = kSwitches[random() % std::size(kSwitches)];
-      if (s == Switch::SgprWrapWorkaround) continue;   // its clients give fewer registers
-      chosen.switches.Set(s);
-      numbers += " " + std::to_string(uint32_t(s));
-    }
+    const std::string numbers = sctest::ChooseSwitches(chosen, seed);
     EXPECT_EQ("", ProblemOnGpu(1 + seed % 7, program, seed / 7 % 3 ? "-O2" : "-O2 -fsc-keep-calls",
                                sctest::StepsWithout({}), chosen))
         << "seed " << seed << ", switches" << numbers;

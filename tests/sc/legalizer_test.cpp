@@ -7,6 +7,7 @@
 
 #include "random_cases.h"
 #include "sc/compute_shader.h"
+#include "sc/core/switch_list.h"
 #include "sc/core/verify.h"
 #include "sc/executor.h"
 #include "sc/families.h"
@@ -49,6 +50,7 @@ class RandomVectorCode {
  public:
   RandomVectorCode(uint32_t family, uint32_t seed) : shader_(family), random_(seed), run_(family, {}) {
     shader_.Read("S_ENDPGM");
+    shader_.compiler.switches.SetSwitch(Switch::KeepF32Denorms);       // as the executor does
     block_ = shader_.compiler.cfg->GetMainEntryBlock();
     end_ = block_->GetFirstInst();
     for (uint32_t r = 0; r < kInputs; ++r) {

@@ -248,15 +248,18 @@ class Program {
     return text_;
   }
 
-  // As a vertex or a pixel program: the registers are its outputs from `firstOutput` on. `begin` stands in front.
-  std::string StageText(const std::string& header, const std::string& begin, uint32_t firstOutput) {
+  // As a program of any stage: the registers are its outputs from `firstOutput` on. `begin` stands in front. When it leaves
+  // the lane's own number in r40.x, lanes differ, and that is one more output; kValues is then read from cb0[0].
+  std::string StageText(const std::string& header, const std::string& begin, uint32_t firstOutput, bool differ = false) {
     text_ = header + "\n";
     DeclareArrayAndLiterals();
-    for (uint32_t i = 0; i < registers_; ++i) Line("dcl_output_generic o" + std::to_string(firstOutput + i));
-    Line(begin + "mov r20, l2\nmov r29._y, l0.x");
+    for (uint32_t i = 0; i < registers_ + differ; ++i) Line("dcl_output_generic o" + std::to_string(firstOutput + i));
+    Line(begin + (differ ? "mov r20, cb0[0]" : "mov r20, l2") + "\nmov r29._y, l0.x");
+    if (differ) Line("mov o" + std::to_string(firstOutput + registers_) + ", r40.x");
     firstOutput_ = firstOutput;
     for (uint32_t i = 0; i < registers_; ++i) {
       Line("imad " + Register(i) + ", l0.yzxw, r20.z, l" + std::to_string(i % 3));
+      if (differ && Differs(i)) Line("iadd " + Register(i) + ", " + Register(i) + ", r40.x");
       Line("mov o" + std::to_string(firstOutput + i) + ", l0.x");
     }
     for (uint32_t i = 0; i < kArray; ++i) Line("mov x0[" + std::to_string(i) + "], l0.x");

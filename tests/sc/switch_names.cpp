@@ -2,6 +2,9 @@
 
 #include <stdlib.h>
 
+#include <iterator>
+#include <random>
+
 #include "sc/core/switch_list.h"
 
 namespace sctest {
@@ -28,6 +31,23 @@ bool NamedSwitches::TurnOn(const std::string& name) {
 
 void ChooseRoute(NamedSwitches& switches, uint32_t seed) {
   if (seed % 3 == 2 || getenv("DIRECT")) switches.switches.Set(sc::Switch::DirectRoute);
+}
+
+std::string ChooseSwitches(NamedSwitches& switches, uint32_t seed) {
+  constexpr sc::Switch kSwitches[] = {
+#define SC_SWITCH(number, name, level, families) sc::Switch::name,
+#include "sc/core/switches.def"
+#undef SC_SWITCH
+  };
+  std::mt19937 random(seed);
+  std::string numbers;
+  for (uint32_t count = 1 + random() % 8; count; --count) {
+    const sc::Switch s = kSwitches[random() % std::size(kSwitches)];
+    if (s == sc::Switch::SgprWrapWorkaround) continue;   // its clients give fewer registers
+    switches.switches.Set(s);
+    numbers += " " + std::to_string(uint32_t(s));
+  }
+  return numbers;
 }
 
 void KeepNoMasksInVcc(sc::CompilerSwitches& switches) { switches.ClearSwitch(sc::Switch::MasksInVcc); }

@@ -22,6 +22,9 @@ struct NamedSwitches {
 // way.
 void ChooseRoute(NamedSwitches& switches, uint32_t seed);
 
+// Any switches together: of whole numbers, they all leave the results. Gives their numbers.
+std::string ChooseSwitches(NamedSwitches& switches, uint32_t seed);
+
 // For pipelines without the step that does it: earlier ones ask whether it will run.
 void KeepNoMasksInVcc(sc::CompilerSwitches& switches);
 

@@ -687,7 +687,7 @@ void Drawing::runKernel(uint32_t count) {
   const SCShaderOutputCS& record = kernel_->record.kernel;
   for (uint32_t first = 0; first < count; first += kLanes) {         // a group is a wave
     sctest::Executor executor(family_, code);
-    executor.memory = std::move(memory_);
+    takeMemory(&executor, code);
     executor.lds.assign(record.LDSByteSize, 0xCD);
     uint32_t next = start(*kernel_, executor);
     sctest::Executor::Wave& wave = executor.waves[0];
