@@ -277,7 +277,7 @@ const PipelineStep kPipeline[] = {
     // Every operand becomes one that its instruction can encode.
     {"legalise operands", always, true, LegalizeOperands, Needed},
     {"count bytes loaded for exports", vertexLike, true, CountExportLoadBytes},
-    {"hoist scalar loads", on<Switch::HoistScalarLoads>, true, HoistScalarLoads},
+    {"hoist scalar loads", on<Switch::HoistScalarLoads>, true, HoistScalarLoads, RemovesStores},
     {"move work between inputs and exports", all<on<Switch::Schedule>, vertexOrDomain>, true, EmptyEnds},
     {"schedule", on<Switch::Schedule>, true, SCSchedulePreRA, DenseNumbers},
     {"free registers of loop values", on<Switch::SparseInterference>, true, FreeLoopRegisters},
