@@ -11,9 +11,10 @@ namespace {
 // Registers with one value: read without modifiers they give it to all channels, and a write goes to x.
 bool IsScalar(uint32_t type) {
   switch (type) {
-    case 7: case 13: case 16: case 21: case reg::oDepth: case reg::oStencil: case reg::oMask:
-    case reg::vTidInGrpFlat: case reg::vAbsTidFlat: case reg::vThreadGrpIdFlat: case 52: case reg::vInstance:
-    case 55: case 56: case 57: case 58: return true;
+    case reg::vObjIndex: case reg::oPointSize: case reg::vFog: case reg::vFace: case reg::oDepth: case reg::oStencil:
+    case reg::oMask: case reg::vTidInGrpFlat: case reg::vAbsTidFlat: case reg::vThreadGrpIdFlat:
+    case reg::vOutputControlPointId: case reg::vInstance: case reg::oEdgeFlag: case reg::oDepthLE: case reg::oDepthGE:
+    case reg::vCoverageMask: return true;
   }
   return false;
 }

@@ -12,21 +12,6 @@
 
 namespace sc {
 
-// Register types of the IL, as far as the compiler tells them apart.
-namespace reg {
-enum : uint32_t {
-  b = 0, c = 1, i = 2, a = 3, r = 4, v = 5,
-  vObjIndex = 7, vPrimIndex = 9, oVertex = 11, vPixIn = 12, oPointSize = 13, oPos = 14,
-  vInterp = 15, vFog = 16, vT = 17, vPriColor = 18, vSecColor = 19,   // of a vertex program, outputs
-  vFace = 21, vWinCoord = 22, vPrimCoord = 23, vPrimType = 24, oC = 25, oDepth = 26, oStencil = 27,
-  x = 30, cb = 31, l = 32, vDim = 33, o = 34, icb = 35, oMask = 36, g = 38, cbr = 39,
-  vTidInGrp = 41, vTidInGrpFlat = 42, vAbsTid = 43, vAbsTidFlat = 44, vThreadGrpId = 45, vThreadGrpIdFlat = 46,
-  vicp = 48, vpc = 49, vDomain = 50, vocp = 51, vOutputControlPointId = 52, vInstance = 53, self = 54, oEdgeFlag = 55, oDepthLE = 56, oDepthGE = 57,
-  vCoverageMask = 58, timer = 59, vLineStipple = 60,
-  imgDesc = 63, samDesc = 64, bufDesc = 65, imgUavDesc = 66, bufUavDesc = 67,
-};
-}  // namespace reg
-
 // Errors of a program, by the compiler's internal numbers.
 enum ILError : uint32_t {
   SCFatalResource = 5,

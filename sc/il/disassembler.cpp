@@ -20,77 +20,15 @@ namespace {
 struct RegisterName {
   std::string_view name, inPixelShader;
 };
-constexpr RegisterName kRegisters[] = {
-    {"b"},
-    {"c"},
-    {"i"},
-    {"a"},
-    {"r"},
-    {"v"},
-    {},
-    {"vObjIndex"},
-    {"vBaryCoord"},
-    {"vPrimIndex"},
-    {"vQuadIndex"},
-    {"o", "!!!invalidRegUsage(oVtxOut)!!!"},
-    {"!!!invalidRegUsage(oVtxOut)!!!", "vPixIn"},
-    {"oSprite"},
-    {"oPos", "!!!invalidRegUsage(oPos)!!!"},
-    {"oInterp", "vInterp"},
-    {"oFog", "vFog"},
-    {"oT", "vT"},
-    {"oPriColor", "vPriColor"},
-    {"oSecColor", "vSecColor"},
-    {"!!!invalidRegUsage(oSpritCoord)!!!", "vSpriteCoord"},
-    {"vFace"},
-    {"vWinCoord"},
-    {"vPrimCoord"},
-    {"vPrimType"},
-    {"oC"},
-    {"oDepth"},
-    {"oStencil"},
-    {"oClip"},
-    {},
-    {"x"},
-    {"cb"},
-    {"l"},
-    {"v"},
-    {"o"},
-    {"icb"},
-    {"oMask"},
-    {},
-    {"g"},
-    {"cbr"},
-    {},
-    {"vTidInGrp"},
-    {"vTidInGrpFlat"},
-    {"vAbsTid"},
-    {"vAbsTidFlat"},
-    {"vThreadGrpId"},
-    {"vThreadGrpIdFlat"},
-    {"mem"},
-    {"vicp"},
-    {"vpc"},
-    {"vDomain"},
-    {"vocp"},
-    {"vOutputControlPointID"},
-    {"vInstanceID"},
-    {"this"},
-    {"oEdgeFlag"},
-    {"oDepthLE"},
-    {"oDepthGE"},
-    {"vCoverageMask"},
-    {"Tmr"},
-    {"vLineStipple"},
-    {"in"},
-    {"out"},
-    {"imgDesc"},
-    {"samDesc"},
-    {"bufDesc"},
-    {"imgUavDesc"},
-    {"bufUavDesc"},
-    {"wv"},
+struct RegisterNames {
+  RegisterName types[128] = {};
+  constexpr RegisterNames() {
+#define IL_REGISTER_TYPE(type, name, text, inPixelShader) types[type] = {text, inPixelShader};
+#include "sc/il/register_types.def"
+#undef IL_REGISTER_TYPE
+  }
 };
+constexpr RegisterNames kRegisterNames;
 
 // Registers that there is only one of are written without a number.
 struct SingleRegisters {
@@ -103,21 +41,6 @@ struct SingleRegisters {
   }
 };
 constexpr SingleRegisters kSingleRegisters;
-
-enum RegisterType : uint32_t {
-  REG_ITEMP = 30,
-  REG_CB = 31,
-  REG_INPUT = 33,
-  REG_OUTPUT = 34,
-  REG_ICB = 35,
-  REG_GTEMP = 38,
-  REG_CBR = 39,
-  REG_VICP = 48,
-  REG_VPC = 49,
-  REG_VOCP = 51,
-  REG_THIS = 54,
-  REG_SAMPLER_DESC = 64,
-};
 
 using Word = const char*;
 
@@ -560,7 +483,7 @@ bool IlDisassembler::PrintOwnFields(uint32_t token, uint32_t opcode) {
       return true;
     case IL_load_descriptor:
       Flag(token, 16,
-           RegisterTypeOf(*data) == REG_SAMPLER_DESC ? "_non_uniform_sam_idx" : "_non_uniform_res_idx");
+           RegisterTypeOf(*data) == reg::samDesc ? "_non_uniform_sam_idx" : "_non_uniform_res_idx");
       return true;
     case IL_srv_raw_load:
     case IL_srv_struct_load: return PrintSrvFields(token, opcode), true;
@@ -850,7 +773,7 @@ void IlDisassembler::PrintData(uint32_t opcode) {
       ElementFormat("_fmtw", Bits(*data, 29, 3));
       return;
   }
-  const bool isFloat = opcode == IL_def && RegisterTypeOf(firstOperand_) == 1;
+  const bool isFloat = opcode == IL_def && RegisterTypeOf(firstOperand_) == reg::c;
   const bool isHex = opcode == IL_dcl_literal || opcode == IL_mov_lit;
   for (uint32_t i = 0; i < layout.data; ++i) {
     Put(i || layout.dsts || layout.srcs ? ", " : " ");
@@ -865,7 +788,7 @@ void IlDisassembler::PrintData(uint32_t opcode) {
 }
 
 void IlDisassembler::PrintRegister(uint32_t type) {
-  const RegisterName name = type < std::size(kRegisters) ? kRegisters[type] : RegisterName();
+  const RegisterName& name = kRegisterNames.types[type];
   if (name.name.empty())
     Put("!!!invalidRegType!!!");
   else
@@ -914,19 +837,19 @@ const uint32_t* IlDisassembler::PrintDestination(const uint32_t* at) {
   Put(" ");
   PrintRegister(type);
 
-  const bool isIndexed = type == REG_ITEMP || type == REG_CB || type == REG_GTEMP ||
-                         (type == REG_OUTPUT && (relative == 1 || relative == 2)) ||
-                         (type == REG_VPC && relative == 2);
-  if (part.token & kSecondIndex && (type == REG_INPUT || type == REG_VICP || type == REG_VOCP)) {
+  const bool isIndexed = type == reg::x || type == reg::cb || type == reg::g ||
+                         (type == reg::o && (relative == 1 || relative == 2)) ||
+                         (type == reg::vpc && relative == 2);
+  if (part.token & kSecondIndex && (type == reg::vDim || type == reg::vicp || type == reg::vocp)) {
     Put("[", part.number, "][", *at & 0xffff, "]");
   } else {
-    if (type == REG_ITEMP || type == REG_CB) Put(part.number);
+    if (type == reg::x || type == reg::cb) Put(part.number);
     if (relative == 0 && !isIndexed)
       PrintNumber(part);
     else if (relative == 2 && !isIndexed)
       Put("Error! Field relative_address == IL_ADDR_REG_RELATIVE not supported for this reg type.");
     else
-      PrintIndex(part, isIndexed, type == REG_OUTPUT ? part.number : 0, at);
+      PrintIndex(part, isIndexed, type == reg::o ? part.number : 0, at);
   }
   PrintMask(part.modifiers);
   return after;
@@ -936,14 +859,14 @@ const uint32_t* IlDisassembler::PrintSource(const uint32_t* at) {
   const uint32_t* after = SkipOperand(at, end);
   const uint32_t first = *at, type = RegisterTypeOf(first);
   const bool hasTwoParts = first & kSecondIndex;
-  const bool isIndexed = type == REG_ITEMP || type == REG_ICB || type == REG_GTEMP || type == REG_CBR ||
-                         (type == REG_CB && !hasTwoParts);
+  const bool isIndexed = type == reg::x || type == reg::icb || type == reg::g || type == reg::cbr ||
+                         (type == reg::cb && !hasTwoParts);
   uint32_t modifiers = 0x3210;
   PrintRegister(type);
-  if (type == REG_ITEMP || type == REG_CBR || (type == REG_CB && !hasTwoParts)) Put(first & 0xffff);
+  if (type == reg::x || type == reg::cbr || (type == reg::cb && !hasTwoParts)) Put(first & 0xffff);
   for (bool more = true; more;) {
     const OperandPart part(at, modifiers);
-    if (part.relative == 0 && !isIndexed && !hasTwoParts && type != REG_THIS)
+    if (part.relative == 0 && !isIndexed && !hasTwoParts && type != reg::self)
       PrintNumber(part);
     else
       PrintIndex(part, isIndexed, 0, at);

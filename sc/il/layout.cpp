@@ -108,7 +108,7 @@ bool ReadLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, Instruct
     layout.extended = take(token & kHasExtended);
     layout.second = take(token & kHasSecond);
     const uint32_t type = at < end ? RegisterTypeOf(*at) : 0;
-    layout.srcs = type == 63 || type == 66 ? 2 : 1;      // image descriptors come in two halves
+    layout.srcs = type == reg::imgDesc || type == reg::imgUavDesc ? 2 : 1;      // image descriptors come in two halves
     break;
   }
   }

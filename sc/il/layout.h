@@ -13,6 +13,15 @@
 #include <cstdint>
 #include "sc/il/tables.h"
 
+// The register types that operand tokens name.
+namespace sc::reg {
+enum Type : uint32_t {
+#define IL_REGISTER_TYPE(type, name, ...) name = type,
+#include "sc/il/register_types.def"
+#undef IL_REGISTER_TYPE
+};
+}  // namespace sc::reg
+
 namespace sc::il {
 
 // ---- Fields of an opcode token ----

@@ -12,7 +12,6 @@ namespace sc::il {
 
 namespace {
 
-enum RegisterType : uint32_t { REG_TEMP = 4, REG_LITERAL = 32, REG_IN = 61, REG_OUT = 62 };
 
 constexpr uint32_t kUavIds = 1024;
 // No program comes near these; a macro that calls itself does.
@@ -94,7 +93,7 @@ class MacroExpander {
   Bases NewBases(const Macro& macro);
   void CopyInstruction(const uint32_t* at, const uint32_t* after, const Frame& frame);
   const uint32_t* CopyOperand(const uint32_t* at, const Frame& frame);
-  void EmitTemp(uint32_t number) { EmitRegister(RegisterTypeBits(REG_TEMP), number); }
+  void EmitTemp(uint32_t number) { EmitRegister(RegisterTypeBits(reg::r), number); }
   void EmitRegister(uint32_t token, uint32_t number);
   void Emit(uint32_t token) { output.tokens.push_back(token); }
   void Emit(const uint32_t* from, const uint32_t* to) { output.tokens.insert(output.tokens.end(), from, to); }
@@ -210,11 +209,11 @@ const uint32_t* MacroExpander::ScanInstruction(const uint32_t* at, Macro* macro)
 void MacroExpander::ScanOperand(const uint32_t* at, Macro* macro) {
   const uint32_t type = RegisterTypeOf(*at), number = NumberOf(at);
   if (macro) {
-    if (type == REG_TEMP) macro->temps.emplace(number, macro->temps.size());
-    if (type == REG_LITERAL) macro->literals.emplace(number, macro->literals.size());
+    if (type == reg::r) macro->temps.emplace(number, macro->temps.size());
+    if (type == reg::l) macro->literals.emplace(number, macro->literals.size());
   } else {
-    if (type == REG_TEMP) Raise(highestTemp, number);
-    if (type == REG_LITERAL) Raise(highestLiteral, number);
+    if (type == reg::r) Raise(highestTemp, number);
+    if (type == reg::l) Raise(highestLiteral, number);
   }
   for (;;) {
     const uint32_t token = *at++;
@@ -371,12 +370,12 @@ const uint32_t* MacroExpander::CopyOperand(const uint32_t* at, const Frame& fram
   };
   const uint32_t number = NumberOf(at);
   constexpr uint32_t typeMask = RegisterTypeBits(0x7f);
-  const uint32_t asTemp = (*at & ~typeMask) | RegisterTypeBits(REG_TEMP);
+  const uint32_t asTemp = (*at & ~typeMask) | RegisterTypeBits(reg::r);
   switch (RegisterTypeOf(*at)) {
-    case REG_TEMP: EmitRegister(*at, frame.bases.temp + placeOf(frame.macro->temps, number)); break;
-    case REG_LITERAL: EmitRegister(*at, frame.bases.literal + placeOf(frame.macro->literals, number)); break;
-    case REG_IN: EmitRegister(asTemp, frame.bases.in + number); break;
-    case REG_OUT: EmitRegister(asTemp, frame.bases.out + number); break;
+    case reg::r: EmitRegister(*at, frame.bases.temp + placeOf(frame.macro->temps, number)); break;
+    case reg::l: EmitRegister(*at, frame.bases.literal + placeOf(frame.macro->literals, number)); break;
+    case reg::in: EmitRegister(asTemp, frame.bases.in + number); break;
+    case reg::out: EmitRegister(asTemp, frame.bases.out + number); break;
     default: EmitRegister(*at, number); break;
   }
   for (bool isFirst = true;; isFirst = false) {

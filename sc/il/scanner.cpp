@@ -349,7 +349,7 @@ TokenClass Scanner::TakeRegister(const RegisterText& found) {
   ReadDigits(digits, number);
 
   uint32_t type = word.value;
-  if (declarationMode) type = type == 5 ? 33 : type == 11 ? 34 : type;
+  if (declarationMode) type = type == reg::v ? reg::vDim : type == reg::oVertex ? reg::o : type;
   const bool indexed = *digits == '[';
   Take(word.cls, number, found.length);
   switch (word.cls) {

@@ -1,5 +1,6 @@
 #include "sc/il/tables.h"
 #include <iterator>
+#include "sc/il/layout.h"
 #include "sc/il/words.h"
 
 namespace sc::il {

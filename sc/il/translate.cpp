@@ -300,7 +300,7 @@ bool Translation::AnyInstruction(TokenClass cls, uint32_t row) {
   case OPCODE1X: {                                      // image descriptors are set from two halves
     uint32_t type;
     if (!Destination(&type) || !Skip(',') || !Source()) return false;
-    return (type != 63 && type != 66) || (Skip(',') && Source());
+    return (type != reg::imgDesc && type != reg::imgUavDesc) || (Skip(',') && Source());
   }
   case OPCODEXY:
     if (!Skip('(') || !Operands({counts.dsts, 0, 0})) return false;
@@ -872,7 +872,11 @@ bool Translation::RegisterText(Operand& operand) {
     brackets = 2;
     break;
   case GTEMP: case ITEMP: case CONSTBUFF: case ICONSTBUFF: case CONSTBUFF_RANGE: {
-    const uint32_t type = cls == GTEMP ? 38 : cls == ITEMP ? 30 : cls == CONSTBUFF ? 31 : cls == ICONSTBUFF ? 35 : 39;
+    const uint32_t type = cls == GTEMP        ? reg::g
+                          : cls == ITEMP      ? reg::x
+                          : cls == CONSTBUFF  ? reg::cb
+                          : cls == ICONSTBUFF ? reg::icb
+                                              : reg::cbr;
     operand.token = RegisterTypeBits(type) | (value & 0xffff) | (value > 0xffff ? kLongNumber : 0);
     operand.extension = value >> 16;
     operand.buffer = true;
@@ -991,7 +995,7 @@ bool Translation::Destination(uint32_t* type) {
   }
   const uint32_t itsType = RegisterTypeOf(operand.token);
   if (type) *type = itsType;
-  writesFloats_ = !operand.buffer && itsType != 0 && itsType != 2;   // but for boolean and integer constants
+  writesFloats_ = !operand.buffer && itsType != reg::b && itsType != reg::i;   // but for boolean and integer constants
   EmitOperand(operand, modified, modifiers | mask);
   return true;
 }

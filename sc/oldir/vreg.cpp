@@ -1,6 +1,7 @@
 #include "sc/oldir/vreg.h"
 
 #include "sc/core/shader_info.h"
+#include "sc/il/layout.h"
 #include "sc/oldir/ircfg.h"
 
 namespace sc {
@@ -8,13 +9,22 @@ namespace sc {
 // ---- The types
 
 int32_t ILRegTypeTable::FromILType(uint32_t ilType, uint32_t stage) {
-  static constexpr int16_t kMaps[][4] = {
-#define IR_IL_REG_TYPE(il, pixel, vertex, geometry, hull) {pixel, vertex, geometry, hull},
+  struct Maps {
+    int16_t types[128][4] = {};
+    constexpr Maps() {
+      using namespace regtype;
+      constexpr int None = -1;
+      for (auto& row : types)
+        for (int16_t& type : row) type = None;
+#define IR_IL_REG_TYPE(il, pixel, vertex, geometry, hull) \
+  types[reg::il][0] = pixel, types[reg::il][1] = vertex, types[reg::il][2] = geometry, types[reg::il][3] = hull;
 #include "sc/oldir/il_reg_types.def"
 #undef IR_IL_REG_TYPE
+    }
   };
-  if (ilType >= sizeof kMaps / sizeof *kMaps) return -1;
-  return kMaps[ilType][stage == SCStagePS ? 0 : stage == SCStageGS ? 2 : stage == SCStageHS ? 3 : 1];
+  static constexpr Maps kMaps;
+  if (ilType >= 128) return -1;
+  return kMaps.types[ilType][stage == SCStagePS ? 0 : stage == SCStageGS ? 2 : stage == SCStageHS ? 3 : 1];
 }
 
 // ---- Registers

@@ -35,7 +35,6 @@ struct ILRegTypeTable {
   VRegKind kind;
   uint16_t flags;                    // Flag; reg_types.def tells the others
   uint16_t extra;                    // how such registers are indexed
-  int8_t ilType;                     // -1: IL has none
 
   enum Flag : uint16_t { IsValue = 1 << 0 };
   static inline const ILRegTypeTable& Get(uint32_t type);
@@ -44,7 +43,7 @@ struct ILRegTypeTable {
 };
 
 inline constexpr ILRegTypeTable kRegTypes[] = {
-#define IR_REG_TYPE(number, name, kind, flags, extra, ilType) {#name, VRegKind::kind, flags, extra, ilType},
+#define IR_REG_TYPE(number, name, kind, flags, extra) {#name, VRegKind::kind, flags, extra},
 #include "sc/oldir/reg_types.def"
 #undef IR_REG_TYPE
 };
