@@ -343,10 +343,18 @@ class SCInstInternalOp0 : public SCInst {
 SC_PLAIN_CLASS(SCInstInternalOp1, SCInst);
 SC_PLAIN_CLASS(SCInstInternalOpn, SCInst);
 
+// What begins or ends at a note. Opcodes of the old IR bring 0.
+enum SCNoteKind : uint32_t {
+  NoteVectorClause = 2, NoteVectorClauseEnd = 3,   // accesses through vector memory that the chip runs in a row
+  NoteScalarClause = 4, NoteScalarClauseEnd = 5,   // ... through scalar memory
+  NoteNonUniform = 6, NoteNonUniformEnd = 7,       // runs once for each value that one source has among the lanes
+  NoteLoads = 8, NoteLoadsEnd = 9,                 // loads that stay together whatever moves
+};
+
 class SCInstInternalNote : public SCInstInternalOpn {
  public:
   using SCInstInternalOpn::SCInstInternalOpn;
-  uint32_t noteKind = 0;        // even: opens; odd: closes. 2 to 5 memory clause, 6 non-uniform, 10 ordered
+  uint32_t noteKind = 0;        // SCNoteKind
 };
 
 // Branches that still say what they test. Successor 0 is taken when the test holds.

@@ -194,6 +194,39 @@ void SCAssembler::BeginLine(const SCInst* inst, int32_t* line) {
   if (isNew && IsEncoded(inst)) marks_.PushBack({emitter_->endIndex, il});
 }
 
+namespace {
+
+// Memory clauses: from a note to the next, memory instructions stand together. The notes have no code. So where a clause
+// begins or ends, some instruction must part it from other clauses, and from what isn't in it but would join it.
+class ClauseWalk {
+ public:
+  bool edge = false, scalarEdge = false;           // of a clause, in front of the next instruction
+
+  // Goes on by one instruction. True: another one must stand in front of it.
+  bool MustPart(const SCInst* inst) {
+    const uint32_t note = inst->opcode == NOTE ? inst->As<SCInstInternalNote>()->noteKind : 0;
+    const bool opens = note == NoteVectorClause || note == NoteLoads;
+    const bool isEdge = opens || note == NoteVectorClauseEnd || note == NoteLoadsEnd;
+    const bool isScalarEdge = note == NoteScalarClause || note == NoteScalarClauseEnd;
+    if (isEdge) open_ = opens;
+    if (isScalarEdge) scalarOpen_ = note == NoteScalarClause;
+    const bool isAlone = !open_ && inst->IsVectorMemory(), isScalarAlone = !scalarOpen_ && inst->Is<SCInstScalarMem>();
+
+    const bool clauses = (edge || scalarEdge) && (isEdge || isScalarEdge);
+    const bool vector = (edge && isAlone) || (alone_ && isEdge);
+    const bool scalar = (scalarEdge && isScalarAlone) || (scalarAlone_ && isScalarEdge);
+    if (inst->opcode != UNDEFINED)
+      edge = isEdge, scalarEdge = isScalarEdge, alone_ = isAlone, scalarAlone_ = isScalarAlone;
+    return clauses || vector || scalar;
+  }
+
+ private:
+  bool open_ = false, scalarOpen_ = false;
+  bool alone_ = false, scalarAlone_ = false;       // an access outside of clauses, likewise
+};
+
+}  // namespace
+
 void SCAssembler::EncodeBlock(SCBlock* block) {
   BlockData& data = DataOf(block);
   block_ = block;
@@ -209,11 +242,8 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
   count(-1);
   if (target->AlignsLongInstructionRuns()) MarkLongRuns(block);
 
-  // Memory clauses: from a note to the next, memory instructions stand together. The notes have no code.
-  struct Before {
-    bool clause, scalarClause, memory, scalarMemory;
-  } before = {};
-  bool open = false, scalarOpen = false, afterBarrier = false;
+  ClauseWalk clauses;
+  bool afterBarrier = false;
   hazards_.BeginBlock(&data.hazards);
   for (SCBlock* from : block->extraPreds) hazards_.TakeWrites(DataOf(from).hazards);
   for (SCBlock* from : block->preds) {
@@ -222,8 +252,8 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
     const bool falls = from->GetNextBlock() == block && (jumps_.empty() || jumps_.back().target != block->id);
     hazards_.TakeWrites(end.hazards, falls ? data.first - beforeAlignment : 0);
     afterBarrier |= end.endsWithBarrier;
-    if (!before.clause && !before.scalarClause)
-      before.clause = end.endsInClause, before.scalarClause = end.endsInScalarClause;
+    if (!clauses.edge && !clauses.scalarEdge)
+      clauses.edge = end.endsInClause, clauses.scalarEdge = end.endsInScalarClause;
   }
 
   int32_t line = -1;
@@ -237,16 +267,7 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
     bool barrier = inst->opcode == S_BARRIER || inst->opcode == FENCE;
     if (barrier && afterBarrier && compiler->IsSwitchOn(Switch::BarrierWorkaround)) missing = 1;
     if (!inst->EmitsNoCode()) afterBarrier = barrier;
-
-    uint32_t note = inst->opcode == NOTE ? inst->As<SCInstInternalNote>()->noteKind : 0;
-    bool clause = note == 2 || note == 3 || note == 8 || note == 9, scalarClause = note == 4 || note == 5;
-    if (clause) open = note % 2 == 0;
-    if (scalarClause) scalarOpen = note == 4;
-    Before now = {clause, scalarClause, !open && inst->IsVectorMemory(), !scalarOpen && inst->Is<SCInstScalarMem>()};
-    if (((clause || scalarClause) && (before.clause || before.scalarClause)) || (before.clause && now.memory) ||
-        (before.memory && clause) || (before.scalarClause && now.scalarMemory) || (before.scalarMemory && scalarClause))
-      missing = 1;
-    if (inst->opcode != UNDEFINED) before = now;
+    if (clauses.MustPart(inst)) missing = 1;
 
     for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
       if (const SCOperand* result = inst->GetDst(i))
@@ -271,8 +292,8 @@ void SCAssembler::EncodeBlock(SCBlock* block) {
   }
   count(1);
   hazards_.EndBlock();
-  data.endsInClause = before.clause;
-  data.endsInScalarClause = before.scalarClause;
+  data.endsInClause = clauses.edge;
+  data.endsInScalarClause = clauses.scalarEdge;
   data.endsWithBarrier = afterBarrier;
 }
 

@@ -12,11 +12,10 @@ namespace {
 
 // What stands between two notes needs the same value of one source in all lanes: it runs once for each distinct one.
 void ExpandNonUniformClause(Expander& e, SCInst* note) {
-  constexpr uint32_t kOpens = 6, kCloses = 7;
-  if (note->As<SCInstInternalNote>()->noteKind != kOpens) return;
+  if (note->As<SCInstInternalNote>()->noteKind != NoteNonUniform) return;
   SCInst* first = note->GetNextInst();
   SCInst* end = first;
-  while (end && !(end->opcode == op::NOTE && end->As<SCInstInternalNote>()->noteKind == kCloses))
+  while (end && !(end->opcode == op::NOTE && end->As<SCInstInternalNote>()->noteKind == NoteNonUniformEnd))
     end = end->GetNextInst();
   if (!end || end == first) e.compiler->FatalError(SCFatalInternal);
   SCInst* last = end->GetPrevInst();

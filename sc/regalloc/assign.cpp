@@ -172,11 +172,12 @@ class SCRegisterAllocator::Walk {
   }
   void BeginClause(SCInst* inst, Clause clause) {
     clause_ = clause;
-    if (clause != Clause::None) notes_.PushBack({c_.vector ? 2u : 4u, inst->block, inst});
+    if (clause != Clause::None) notes_.PushBack({c_.vector ? NoteVectorClause : NoteScalarClause, inst->block, inst});
   }
   void EndClause(SCInst* before) {  // or behind the last one
     if (clause_ != Clause::None)
-      notes_.PushBack({c_.vector ? 3u : 5u, before ? before->block : notes_.back().block, before});
+      notes_.PushBack({c_.vector ? NoteVectorClauseEnd : NoteScalarClauseEnd,
+                       before ? before->block : notes_.back().block, before});
     clause_ = Clause::None;
     for (uint32_t reg : readByClause_) Release(reg);
     readByClause_.Clear();
@@ -300,7 +301,7 @@ class SCRegisterAllocator::Walk {
   Clause clause_ = Clause::None;  // that the instruction is in
   Vector<uint32_t> readByClause_;  // for the last time
   struct Note {
-    uint32_t kind;
+    SCNoteKind kind;
     SCBlock* block;
     SCInst* before;  // or null: at the end
   };

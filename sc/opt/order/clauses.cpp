@@ -23,8 +23,6 @@
 namespace sc {
 namespace {
 
-enum NoteKind : uint32_t { Begins = 8, Ends = 9 };
-
 SCInst* Note(const SCBlockDAGInfo& dag, uint32_t kind) {
   SCInst* note = SCInst::Create(dag.compiler, op::NOTE);
   note->As<SCInstInternalNote>()->noteKind = kind;
@@ -119,14 +117,14 @@ void MarkClauses(SCBlockDAGInfo* dag, bool byGroups, bool placesDefinitions) {
     const bool isLoad = inst->IsImage() && inst->IsLoad();
     if (last && placesDefinitions && IsPlaced(dag, inst, byGroups) && !readsClause(inst)) continue;
     if (last && !(isLoad && belongs(inst))) {
-      block->InsertAfter(last, Note(*dag, Ends));
+      block->InsertAfter(last, Note(*dag, NoteLoadsEnd));
       last = nullptr;
     }
     if (!isLoad) continue;
-    if (!last) block->InsertBefore(inst, Note(*dag, Begins)), count = 0;
+    if (!last) block->InsertBefore(inst, Note(*dag, NoteLoads)), count = 0;
     members[count++ % kLook] = last = inst;
   }
-  if (last) block->InsertAfter(last, Note(*dag, Ends));
+  if (last) block->InsertAfter(last, Note(*dag, NoteLoadsEnd));
 }
 
 // ---- Clauses behind register allocation
@@ -137,14 +135,14 @@ void FixClauseMarkersPostRA(SCBlock* block) {
   bool isSplit = false, hasOthers = false;  // since the last load there was something else
   for (SCInst* inst : block->insts) {
     const uint32_t kind = NoteKindOf(inst);
-    if (kind == Ends && first && !isSplit) {
+    if (kind == NoteLoadsEnd && first && !isSplit) {
       if (begin->GetNextInst() != first) begin->MoveBefore(first);
       if (inst->GetPrevInst() != last) inst->MoveAfter(last);
       begin = first = nullptr;
-    } else if (kind == Begins || kind == Ends) {
+    } else if (kind == NoteLoads || kind == NoteLoadsEnd) {
       if (begin) begin->Remove();
       begin = first = nullptr;
-      if (kind == Begins) begin = inst, isSplit = hasOthers = false;
+      if (kind == NoteLoads) begin = inst, isSplit = hasOthers = false;
       else inst->Remove();
     } else if (begin && inst->IsVectorMemory()) {
       isSplit |= first && hasOthers;
@@ -164,10 +162,10 @@ void FormMarkerGroups(SCBlockDAGInfo* dag) {
   bool isOpen = false;
   for (SCInstDAGNode& node : dag->nodes) {
     const uint32_t kind = NoteKindOf(node.inst);
-    if (kind == Begins) dag->groups.PushBack({dag->members.size(), 0, 0, true}), isOpen = true;
+    if (kind == NoteLoads) dag->groups.PushBack({dag->members.size(), 0, 0, true}), isOpen = true;
     node.group = isOpen ? dag->groups.size() : 0;
     if (isOpen) dag->members.PushBack(&node), ++dag->groups.back().count;
-    if (kind == Ends) isOpen = false;
+    if (kind == NoteLoadsEnd) isOpen = false;
   }
 }
 
@@ -186,8 +184,8 @@ class DefinitionPlacer {
     for (SCInst* inst : dag_.block->insts) {
       SCInstDAGNode* node = dag_.NodeOf(inst);
       if (!node) {
-        if (NoteKindOf(inst) == Begins) begin_ = inst, ++clause_;
-        if (NoteKindOf(inst) == Ends) begin_ = nullptr;
+        if (NoteKindOf(inst) == NoteLoads) begin_ = inst, ++clause_;
+        if (NoteKindOf(inst) == NoteLoadsEnd) begin_ = nullptr;
         continue;
       }
       if (IsPlaced(&dag_, inst, byGroups)) {

@@ -44,8 +44,10 @@ bool IsFixed(const SCInst* inst) {
     case SCInstKind::ScalarOppMisc:
     case SCInstKind::DataShareGlobalWaveSync: return true;
     case SCInstKind::InternalMisc: return !IsFence(inst) && !inst->IsKill();
-    case SCInstKind::InternalNote:
-      return inst->As<SCInstInternalNote>()->noteKind / 2 != 4;  // those go with their loads
+    case SCInstKind::InternalNote: {
+      const uint32_t kind = inst->As<SCInstInternalNote>()->noteKind;
+      return kind != NoteLoads && kind != NoteLoadsEnd;  // those go with their loads
+    }
     default: break;
   }
   switch (inst->opcode) {

@@ -367,14 +367,15 @@ class SCTransformScratch {
           members_.PushBack(next);
         }
         // Where loads may be tried again, others stand between notes: what isn't memory any more parts them.
-        if (inClause) block->InsertBefore(inst, Note(kClose));
-        if (inClause) block->InsertAfter(inst, Note(kOpen));
+        if (inClause) block->InsertBefore(inst, Note(NoteVectorClauseEnd));
+        if (inClause) block->InsertAfter(inst, Note(NoteVectorClause));
         Rewrite(access, form, *element, needsScc, needsM0);
         for (SCInst* member : members_) member->Remove();
         continue;
       }
-      if (const SCInstInternalNote* note = inst->As<SCInstInternalNote>(); note && (note->noteKind | 1) == kClose)
-        inClause = note->noteKind == kClose, hasClauses = true;
+      const SCInstInternalNote* note = inst->As<SCInstInternalNote>();
+      if (note && (note->noteKind == NoteVectorClause || note->noteKind == NoteVectorClauseEnd))
+        inClause = note->noteKind == NoteVectorClauseEnd, hasClauses = true;
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
         needsM0 &= !inst->GetDst(i) || inst->GetDst(i)->kind != kind::M0;
       needsM0 |= ReadsM0(inst);
@@ -497,8 +498,8 @@ class SCTransformScratch {
     SCInstInternalNote* open = nullptr;
     for (SCInst* inst : block->insts) {
       SCInstInternalNote* note = inst->As<SCInstInternalNote>();
-      if (open && note && note->noteKind == kClose) open->Remove(), note->Remove();
-      open = note && note->noteKind == kOpen ? note : nullptr;
+      if (open && note && note->noteKind == NoteVectorClauseEnd) open->Remove(), note->Remove();
+      open = note && note->noteKind == NoteVectorClause ? note : nullptr;
     }
   }
 
@@ -721,7 +722,6 @@ class SCTransformScratch {
     return operand;
   }
 
-  static constexpr uint32_t kOpen = 2, kClose = 3;  // notes around vector memory
   static constexpr uint32_t kMostTogether = 4, kOwnVgprs = 1 + kMostTogether;
   static constexpr uint32_t kWidest = 4;      // dwords of a value that is computed in place
   static constexpr uint32_t kFarthest = 128;  // instructions that we look at for an access
