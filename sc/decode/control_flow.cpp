@@ -28,7 +28,7 @@ void ExpansionInfo::EmitAlone(IRInst* made) {
 void ExpansionInfo::OpenIf(const IRSource& condition, bool whenZero, uint32_t token) {
   IRInst* compare = cfg->NewInst(IrCmp1D);
   SetSource(compare, 1, condition[0]);
-  compare->SetCompareCode(whenZero ? 6 : 7);
+  compare->SetCompareCode(whenZero ? IRInst::IsZero : IRInst::IsNotZero);
   IfHeader* header = new (cfg->blockArena) IfHeader(compiler, compare);
   header->ilFlags[0] = token >> 19 & 1;
   header->ilFlags[1] = token >> 20 & 1;

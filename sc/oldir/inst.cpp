@@ -281,25 +281,4 @@ uint32_t IRInst::GetSrcChannelUsage(uint32_t i, uint32_t mask) const {
   }
 }
 
-// ---- Compares
-
-uint32_t IRInst::GetCompareCode() const {
-  switch (opcode()) {
-    case IrCmp2:
-    case IrCmp1D:
-    case IrCmp1S: return opData[0];
-    case IrKillEFloat: case IrCndEFloat: case IrSetEFloat: case IrSetE_Dx10: return 0;
-    case IrKillNEFloat: case IrSetNEFloat: case IrSetNE_Dx10: return 1;
-    case IrKillGTFloat: case IrCndGTFloat: case IrSetGTFloat: case IrSetGTDx10: return 2;
-    case IrKillGEFloat: case IrCndGEFloat: case IrSetGEFloat: case IrSetGE_Dx10: return 3;
-    case IrSetEInt: case IrKillEInt: case IrCndEInt: return 8;
-    case IrSetNEInt: case IrKillNEInt: return 9;
-    case IrSetGTInt: case IrKillGTInt: case IrCndGTInt: return 10;
-    case IrSetGEInt: case IrKillGEInt: case IrCndGEInt: return 11;
-    case IrSetGTUint: case IrKillGTUint: return 14;
-    case IrSetGEUint: case IrKillGEUint: return 15;
-    default: return 18;
-  }
-}
-
 }  // namespace sc

@@ -208,10 +208,12 @@ class IRInst : public DListNode {
   bool IsDynamicReturn() const { return opcode() == IrDynamicReturn || opcode() == IrDynamicReturnSwitch; }
 
   // ---- Compares
-  void SetCompareCode(uint32_t code) { opData[0] = code; }   // of IrCmp1D, IrCmp1S, IrCmp2
-  // 0 = 1 ≠ 2 > 3 ≥ 4 < 5 ≤ of floats, 6 zero, 7 not zero, 8 = 9 ≠ 10 > 11 ≥ 12 < 13 ≤ signed, 14 > 15 ≥ 16 < 17 ≤
-  // unsigned; 18: no compare
-  uint32_t GetCompareCode() const;
+  // What an if's condition, IrCmp1D, asks of its source.
+  enum CompareCode : uint32_t { IsZero = 6, IsNotZero = 7 };
+  void SetCompareCode(uint32_t code) { opData[0] = code; }
+  uint32_t GetCompareCode() const { return opData[0]; }
+  bool ComparesWithZero() const { return GetCompareCode() == IsZero || GetCompareCode() == IsNotZero; }
+  void InvertCompare() { SetCompareCode(GetCompareCode() == IsZero ? IsNotZero : IsZero); }
 
   // ---- Memory
   bool ReadsNeighbours() const { return opInfo->isDerivative() || opInfo->usesImplicitDerivatives(); }

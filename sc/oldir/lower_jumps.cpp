@@ -123,7 +123,8 @@ class JumpLowering {
     return block;
   }
 
-  // On the edge from `from` to its successor: an if that runs its then part when the flag is clear (6) or set (7).
+  // On the edge from `from` to its successor: an if that runs its then part when the flag is clear (IRInst::IsZero) or
+  // set (IRInst::IsNotZero).
   IfHeader* InsertIf(Block* from, const Target* target, uint32_t code) {
     IRInst* condition = cfg_->NewInst(IrCmp1D);
     condition->SetSrc(1, target->flag, kSwizzleX);
@@ -197,7 +198,7 @@ class JumpLowering {
       Block* from = PrevInList(next);
       ConnectEnd(from, next);
       Block* succ = from->succs[0];
-      IfHeader* test = InsertIf(from, jump, 7);
+      IfHeader* test = InsertIf(from, jump, IRInst::IsNotZero);
       from->SplitEdge(succ, test->footer);           // from → footer → succ …
       from->ReplaceSuccessor(test->footer, test);    // … becomes from → test … footer → succ
       BreakBlock* jumpOut = new (cfg_->blockArena) BreakBlock(cfg_->compiler, loop);
@@ -218,7 +219,7 @@ class JumpLowering {
       Target* jump = Top().fresh->PopBack();
       Block* from = PrevInList(next);
       if (from->GetSuccIndex(next) < 0) return;      // nothing leads there
-      IfHeader* guard = InsertIf(from, jump, 6);
+      IfHeader* guard = InsertIf(from, jump, IRInst::IsZero);
       from->SplitEdge(next, guard->thenBlock);
       // from → then → next becomes from → guard → then → next
       from->succs[from->GetSuccIndex(guard->thenBlock)] = guard;

@@ -23,7 +23,7 @@ void SwapParts(IfHeader* header) {
   first->MoveRangeAfter(last, PrevInList(static_cast<Block*>(header->footer)));
   std::swap(header->thenBlock, header->elseBlock);
   std::swap(header->succs[0], header->succs[1]);
-  header->condition->SetCompareCode(13 - header->condition->GetCompareCode());
+  header->condition->InvertCompare();
 }
 
 bool DoesNothing(const SubrEntryBlock* function) {
@@ -61,7 +61,7 @@ bool RemoveEmptyIfs(IRCFG* cfg) {
     IfFooter* footer = header->footer;
     if (!IsEmptyPart(header->thenBlock, footer)) continue;
     if (!IsEmptyPart(header->elseBlock, footer)) {
-      if (compiler->IsSwitchOn(Switch::FlipEmptyIfs) && (header->condition->GetCompareCode() | 1) == 7) SwapParts(header);
+      if (compiler->IsSwitchOn(Switch::FlipEmptyIfs) && header->condition->ComparesWithZero()) SwapParts(header);
       continue;
     }
     if (footer->GetFirstInst() && footer->GetFirstInst()->opcode() == IrPhi) continue;

@@ -212,9 +212,9 @@ class Simplifier {
 
   void AssumeCondition(const IfHeader* header, bool isThen) {
     const IRInst* compare = header->condition;
-    const uint32_t code = compare->GetCompareCode(), channel = ChannelOf(compare->GetOperand(1)->swizzle, 0);
-    if ((code != 6 && code != 7) || channel > 3 || compare->GetOperand(1)->flags) return;
-    AssumeValue(compare->GetParm(1), channel, isThen == (code == 7));
+    const uint32_t channel = ChannelOf(compare->GetOperand(1)->swizzle, 0);
+    if (!compare->ComparesWithZero() || channel > 3 || compare->GetOperand(1)->flags) return;
+    AssumeValue(compare->GetParm(1), channel, isThen == (compare->GetCompareCode() == IRInst::IsNotZero));
   }
 
   // What source i gives to a channel, if that is known: a literal, also one that was moved there channel by channel, or
@@ -397,9 +397,9 @@ class Simplifier {
   void FoldSomeChannels(IRInst* inst) {
     const OpcodeInfo* info = inst->opInfo;
     const uint32_t count = info->NumSrcOperands(inst), written = WrittenFlags(inst->GetDstMask());
-    if (!splits_ || !(written & (written - 1)) || !count || count > 4 || info->isMove() || info->work() != IrWork::Each ||
-        info->machineOpcode() == op::Absent || !IsPure(inst))
-      return;
+    if (!splits_ || !(written & (written - 1))) return;                          // one channel has no parts
+    if (!count || count > 4 || info->isMove() || !IsPure(inst)) return;
+    if (info->work() != IrWork::Each || info->machineOpcode() == op::Absent) return;   // channels depend on each other
     uint32_t sources[4][4] = {}, result[4] = {}, known = 0;
     for (uint32_t c = 0; c < 4; ++c) {
       const uint32_t own = WrittenFlags(SingleChannelMask(c));
@@ -454,29 +454,37 @@ class Simplifier {
     return true;
   }
 
+  // Whether the source of an if's condition is x == 0 or x != 0, and the condition can read x itself.
+  static bool TestsZeroTest(const IRInst* condition) {
+    if (!condition->ComparesWithZero()) return false;
+    const IRInstOperand& source = *condition->GetOperand(1);
+    const IRInst* definition = source.parm();
+    const uint32_t channel = ChannelOf(source.swizzle, 0);
+    if (source.flags) return false;                                      // modifiers change what it reads
+    if (channel > 3 || !definition->WritesChannel(channel)) return false;  // a constant, or an older value
+    if (definition->opcode() != IrSetNEInt && definition->opcode() != IrSetEInt) return false;
+    uint32_t compared;
+    if (!definition->GetSrcLiteral(2, channel, &compared) || compared) return false;
+    return !definition->GetOperand(1)->flags;
+  }
+
   void VisitCondition(IRInst* inst) {
-    // x != 0 and x == 0 are tested at x itself.
-    for (uint32_t steps = 0; steps < 8; ++steps) {
+    for (uint32_t steps = 0; steps < 8 && TestsZeroTest(inst); ++steps) {
       const IRInstOperand& source = *inst->GetOperand(1);
       const IRInst* definition = source.parm();
-      const uint32_t channel = ChannelOf(source.swizzle, 0), code = inst->GetCompareCode();
-      uint32_t zero;
-      if (source.flags || channel > 3 || (code != 6 && code != 7) || !definition->WritesChannel(channel) ||
-          (definition->opcode() != IrSetNEInt && definition->opcode() != IrSetEInt) ||
-          !definition->GetSrcLiteral(2, channel, &zero) || zero || definition->GetOperand(1)->flags)
-        break;
+      const uint32_t channel = ChannelOf(source.swizzle, 0);
       IRInstOperand tested = *definition->GetOperand(1);
       tested.swizzle = Replicate(ChannelOf(tested.swizzle, channel));
       inst->operand(1) = tested;
-      if (definition->opcode() == IrSetEInt) inst->SetCompareCode(13 - code);
+      if (definition->opcode() == IrSetEInt) inst->InvertCompare();
       ReadThrough(inst, 1);
     }
     uint32_t value;
     IfHeader* header = inst->block->As<IfHeader>();
-    if (!header || header->condition != inst || (inst->GetCompareCode() | 1) != 7) return;
+    if (!header || header->condition != inst || !inst->ComparesWithZero()) return;
     if (IsKnownNot(inst, 1, 0, 0)) value = 1;
     else if (!Known(inst, 1, 0, &value)) return;
-    decided_.PushBack({header, (value != 0) == (inst->GetCompareCode() == 7)});
+    decided_.PushBack({header, (value != 0) == (inst->GetCompareCode() == IRInst::IsNotZero)});
   }
 
   // ---- Rules of integer arithmetic
@@ -588,7 +596,7 @@ class Simplifier {
       }
       case IrSetEInt: case IrSetGEInt: case IrSetGEUint:
         if (same) return literal(~0u);
-        if (opcode == IrSetEInt && known && IsNever(inst, 1, b)) return literal(0);
+        if (opcode == IrSetEInt && known && IsNever(inst, b)) return literal(0);
         if (opcode == IrSetEInt && all(0) && IsBoolean(inst->GetParm(1)) && ReadsWritten(inst, 1)) {
           const IRInstOperand source = *inst->GetOperand(1);
           return Become(inst, IrNotInt, &source, 1), true;
@@ -596,12 +604,12 @@ class Simplifier {
         return false;
       case IrSetNEInt: case IrSetGTInt: case IrSetGTUint:
         if (same) return literal(0);
-        if (opcode == IrSetNEInt && known && IsNever(inst, 1, b)) return literal(~0u);
+        if (opcode == IrSetNEInt && known && IsNever(inst, b)) return literal(~0u);
         return opcode == IrSetNEInt && all(0) && IsBoolean(inst->GetParm(1)) && ReadsWritten(inst, 1) && move(1);
       case IrCndEInt: case IrCndGEInt: case IrCndGTInt: {
         if (SameOperand(*inst->GetOperand(2), *inst->GetOperand(3))) return move(2);
         uint32_t a[4] = {};
-        if (opcode == IrCndEInt && IsNever(inst, 1, a)) return move(3);
+        if (opcode == IrCndEInt && IsNever(inst, a)) return move(3);
         if (!Literals(inst, 1, a)) return false;
         auto holds = [opcode](uint32_t x) { return opcode == IrCndEInt ? !x : opcode == IrCndGEInt ? int32_t(x) >= 0 : int32_t(x) > 0; };
         if (All(inst, a, holds)) return move(2);
@@ -611,11 +619,11 @@ class Simplifier {
     }
   }
 
-  // Whether source i is known to differ from the value in each channel written.
-  bool IsNever(const IRInst* inst, uint32_t i, const uint32_t (&values)[4]) {
+  // Whether source 1 is known to differ from the value in each channel written.
+  bool IsNever(const IRInst* inst, const uint32_t (&values)[4]) {
     if (!facts_.size()) return false;
     for (uint32_t c = 0; c < 4; ++c)
-      if (inst->WritesChannel(c) && !IsKnownNot(inst, i, c, values[c])) return false;
+      if (inst->WritesChannel(c) && !IsKnownNot(inst, 1, c, values[c])) return false;
     return true;
   }
 
@@ -782,10 +790,11 @@ class Simplifier {
     const IRInstOperand scaled = *inst->GetOperand(i);
     const IRInst* producer = scaled.parm();
     const uint32_t opcode = producer->opcode();
-    if ((opcode != IrAddFloat && opcode != IrMulFloat && opcode != IrMulIEEE) || producer->block != inst->block ||
-        producer->HasResultModifier() || scaled.flags || !ReadsWritten(inst, i) || !producer->opInfo->CanScaleResult(shift) ||
-        (!legacy && KindsOf(inst, i) & floatkind::Negative))
-      return false;
+    if (opcode != IrAddFloat && opcode != IrMulFloat && opcode != IrMulIEEE) return false;
+    if (producer->block != inst->block || !ReadsWritten(inst, i)) return false;
+    if (producer->HasResultModifier() || scaled.flags) return false;            // they come between the two
+    if (!producer->opInfo->CanScaleResult(shift)) return false;
+    if (!legacy && KindsOf(inst, i) & floatkind::Negative) return false;        // it may be -0
     IRInstOperand sources[2];
     for (uint32_t k = 0; k < 2; ++k) {
       sources[k] = *producer->GetOperand(k + 1);
@@ -985,6 +994,13 @@ class Simplifier {
     return place;
   }
 
+  // Whether a channel is computed from a value as it is and a literal behind it.
+  static bool TakesLiteral(const IRInst* inst, uint32_t channel, uint32_t* literal) {
+    if (!inst->WritesChannel(channel) || inst->HasResultModifier()) return false;
+    const IRInstOperand& value = *inst->GetOperand(1);
+    return !value.flags && ChannelOf(value.swizzle, channel) < 4 && inst->GetSrcLiteral(2, channel, literal);
+  }
+
   // Constant parts of an address come last, where neighbouring accesses share all but these:
   //
   //     ((x + 3) << 2) + 16     ──▶    (x << 2) + 28
@@ -1001,10 +1017,8 @@ class Simplifier {
     for (uint32_t steps = 0; steps < kMostMoves; ++steps) {
       const uint32_t opcode = base->opcode();
       if (opcode != IrAddInt && opcode != IrLshlInt && opcode != IrLshrInt && opcode != IrMulLowInt) break;
+      if (!TakesLiteral(base, channel, &value)) break;
       const uint32_t inner = ChannelOf(base->GetOperand(1)->swizzle, channel);
-      if (!base->WritesChannel(channel) || base->HasResultModifier() || base->GetOperand(1)->flags || inner > 3 ||
-          !base->GetSrcLiteral(2, channel, &value))
-        break;
       if (opcode == IrAddInt) {
         changes |= factor != 1;
         offset += factor * value;
@@ -1015,10 +1029,8 @@ class Simplifier {
       } else {
         const IRInst* shift = base->GetParm(1);
         uint32_t left;
-        if (value > 2 || shift->opcode() != IrLshlInt || !shift->WritesChannel(inner) || shift->HasResultModifier() ||
-            shift->GetOperand(1)->flags || ChannelOf(shift->GetOperand(1)->swizzle, inner) > 3 ||
-            !shift->GetSrcLiteral(2, inner, &left) || left > 31 || left <= value)
-          break;
+        if (value > 2 || shift->opcode() != IrLshlInt || !TakesLiteral(shift, inner, &left)) break;
+        if (left > 31 || left <= value) break;
         changes = true;
         factor <<= left - value;
         base = shift->GetParm(1), channel = ChannelOf(shift->GetOperand(1)->swizzle, inner);

@@ -23,10 +23,12 @@ using namespace op;
 bool SCRegisterAllocator::Spiller::MayLoadAgain(const SCInst* inst) {
   constexpr uint32_t kFewest = 4, kMost = 16;  // dwords
   if ((inst->opcode != S_LOAD_DWORD && inst->opcode != S_BUFFER_LOAD_DWORD) || inst->GetSrcCount() != 3) return false;
+  if (inst->As<SCInstScalarMem>()->glc) return false;                           // others may write there
+  if (Dwords(inst->GetDst()) < kFewest || Dwords(inst->GetDst()) > kMost) return false;
+  // Its address must be there, unchanged, wherever it is loaded again.
   const SCOperand *base = inst->GetSrc(0), *offset = inst->GetSrc(1);
-  return inst->As<SCInstScalarMem>()->glc == 0 && Dwords(inst->GetDst()) >= kFewest &&
-         Dwords(inst->GetDst()) <= kMost && IsValue(base) && !ValueOf(base).changes && inst->GetSrc(2)->IsImm() &&
-         (offset->IsImm() || (IsValue(offset) && ValueOf(offset).isConstant && Dwords(offset) == 1));
+  if (!IsValue(base) || ValueOf(base).changes || !inst->GetSrc(2)->IsImm()) return false;
+  return offset->IsImm() || (IsValue(offset) && ValueOf(offset).isConstant && Dwords(offset) == 1);
 }
 
 void SCRegisterAllocator::Spiller::FindLoads() {

@@ -471,10 +471,10 @@ void SCLegalizer::WidenPermSrc(SCInstVectorOp3* inst, uint32_t i) {
 // flush denormals as it does only where the program wants that.
 bool SCLegalizer::SplitLegacyMad(SCInstVectorOp3* inst) {
   auto isScalar = [inst](uint32_t i) { return IsScalar(inst, i) || inst->TestSrcOperand(i); };
-  if (inst->opcode != V_MAD_LEGACY_F32 || inst->srcNeg || inst->srcAbs || inst->clamp || inst->outputModifier ||
-      inst->resultExtend || inst->dstWidth < 4 || !inst->TestSrcOperand(2) || isScalar(0) == isScalar(1) ||
-      compiler->IsSwitchOn(Switch::KeepF32Denorms))
-    return false;
+  if (inst->opcode != V_MAD_LEGACY_F32 || compiler->IsSwitchOn(Switch::KeepF32Denorms)) return false;
+  if (inst->srcNeg || inst->srcAbs || inst->clamp || inst->outputModifier) return false;   // they'd need the long forms
+  if (inst->resultExtend || inst->dstWidth < 4) return false;
+  if (!inst->TestSrcOperand(2) || isScalar(0) == isScalar(1)) return false;
   const uint32_t scalar = isScalar(1);
   SCInst* product = Insert(inst, V_MUL_LEGACY_F32, VectorTemp(), SrcOf(inst, scalar), SrcOf(inst, 1 - scalar));
   SCInst* sum = Insert(inst, V_ADD_F32, To(inst), SrcOf(inst, 2), product);
@@ -486,9 +486,9 @@ bool SCLegalizer::SplitLegacyMad(SCInstVectorOp3* inst) {
 // Forms of the multiplication with addition that have room for one literal, as a factor or as the sum.
 bool SCLegalizer::MultiplyByLiteral(SCInstVectorOp3* inst) {
   const bool half = inst->opcode == V_MAD_F16;
-  if ((!half && inst->opcode != V_MAD_F32) || inst->srcAbs || inst->clamp || inst->outputModifier ||
-      inst->resultExtend || inst->dstWidth < 4 || inst->GetSrcNeg(2))
-    return false;
+  if (!half && inst->opcode != V_MAD_F32) return false;
+  if (inst->srcAbs || inst->GetSrcNeg(2) || inst->clamp || inst->outputModifier) return false;  // no room for them
+  if (inst->resultExtend || inst->dstWidth < 4) return false;
   const uint32_t withSum = half ? V_MADAK_F16 : V_MADAK_F32, withFactor = half ? V_MADMK_F16 : V_MADMK_F32;
   auto literal = [inst](uint32_t i) { return inst->TestSrcOperand(i); };
   auto bits = [inst, half](uint32_t i) {

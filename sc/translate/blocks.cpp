@@ -107,10 +107,10 @@ bool IsUniform(const IRInst* definition) {
 
 void IRTranslator::Branch(IfHeader* header) {
   const IRInst* condition = header->condition;
-  constexpr uint32_t kZero = 6, kNotZero = 7;
-  const uint32_t code = condition->GetCompareCode();
-  if (condition->opcode() != IrCmp1D || (code != kZero && code != kNotZero)) compiler->Unsupported(condition->opInfo->name());
-  const SCCondition relation = code == kZero ? CondEqual : CondNotEqual;
+  if (condition->opcode() != IrCmp1D || !condition->ComparesWithZero())
+    compiler->Unsupported(condition->opInfo->name());
+  const bool whenZero = condition->GetCompareCode() == IRInst::IsZero;
+  const SCCondition relation = whenZero ? CondEqual : CondNotEqual;
   if (IsUniform(WriterOf(condition, 1)) && !header->ilFlags[0]) {
     SCInst* branch = New(op::SIF_CMP_U32, condition);
     SetSource(branch, 0, condition, 1, 0);
@@ -129,7 +129,7 @@ void IRTranslator::Branch(IfHeader* header) {
       build::Add(compare, relation);
       mask = Place(compare)->GetDst();
     }
-    SCInst* branch = New(isMask && code == kZero ? op::IF_FALSE : op::IF_TRUE, condition);
+    SCInst* branch = New(isMask && whenZero ? op::IF_FALSE : op::IF_TRUE, condition);
     branch->SetSrc(0, mask);
     Place(branch);
   }

@@ -378,10 +378,12 @@ class SCRegPacking {
   void MergeHalves(SCInst* lower, SCInst* upper) {
     const SCInstVectorAlu *a = lower->AsVectorAlu(), *b = upper->AsVectorAlu();
     if (!a || !b || a->opcode != b->opcode || target_->Get32BitOpcode(a->opcode, true) == op::Absent) return;
-    if (a->clamp != b->clamp || a->denormMode != b->denormMode || a->roundMode != b->roundMode ||
-        a->ieeeMode != b->ieeeMode || a->highHalfMode != b->highHalfMode || a->outputModifier || b->outputModifier ||
-        a->srcAbs || b->srcAbs || a->dstWidth != 4 || a->resultExtend)
-      return;
+    // One mode holds for both halves.
+    if (a->clamp != b->clamp || a->denormMode != b->denormMode || a->roundMode != b->roundMode) return;
+    if (a->ieeeMode != b->ieeeMode || a->highHalfMode != b->highHalfMode) return;
+    // What the packed form can't say.
+    if (a->outputModifier || b->outputModifier || a->srcAbs || b->srcAbs) return;
+    if (a->dstWidth != 4 || a->resultExtend) return;
     for (uint32_t i = 0; i < a->GetNumSrcOperands(); ++i) {
       const SCSource &x = a->src(i), &y = b->src(i);
       const bool areEqual = x.opnd->IsImm() && y.opnd->IsImm() && x.opnd->immLow == y.opnd->immLow &&

@@ -124,11 +124,14 @@ class SCTransformScratch {
 
   // Two accesses in a row to elements that lie side by side.
   static bool AreAdjacent(const SCInst* a, const SCInst* b) {
+    if (a->opcode != b->opcode) return false;
+    if (a->opcode != op::BUFFER_LOAD_DWORD && a->opcode != op::BUFFER_STORE_DWORD) return false;
     const SCOperand *array = StateRead(a), *other = StateRead(b);
-    return array && other && array->reg == other->reg && a->opcode == b->opcode &&
-           (a->opcode == op::BUFFER_LOAD_DWORD || a->opcode == op::BUFFER_STORE_DWORD) &&
-           a->GetSrc(0) == b->GetSrc(0) && a->src(0).subloc == b->src(0).subloc && a->As<SCInstMemBuf>()->offen &&
-           b->As<SCInstMemBuf>()->offen && a->As<SCInstMemBuf>()->immOffset + 4 == b->As<SCInstMemBuf>()->immOffset;
+    if (!array || !other || array->reg != other->reg) return false;
+    const SCInstMemBuf *first = a->As<SCInstMemBuf>(), *second = b->As<SCInstMemBuf>();
+    if (!first->offen || !second->offen) return false;
+    if (a->GetSrc(0) != b->GetSrc(0) || a->src(0).subloc != b->src(0).subloc) return false;   // the index
+    return first->immOffset + 4 == second->immOffset;
   }
 
   Form FormOf(const SCRefineMemoryAccess& access, const TransformScratchElement& element) const {

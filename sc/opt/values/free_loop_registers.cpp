@@ -187,9 +187,9 @@ class LoopRegisters {
   bool MaySink(const SCInst* phi, const SCInst* next, const WhileLoop* loop) const {
     if (next->GetNumDsts() != 1 || next->GetDst()->uses.size() != 1 || next->GetDst()->kind != phi->GetDst()->kind)
       return false;
-    if (!next->IsAlu() || next->block == loop->latch || next->block->flags & SCBlockDerivatives || IsUnique(next) ||
-        ReachesOtherLanes(next) || DependsOnActiveLanes(next) || next->ReadsScc() || next->row().accumulates)
-      return false;
+    if (next->block == loop->latch || next->block->flags & SCBlockDerivatives) return false;
+    if (!next->IsAlu() || next->ReadsScc() || next->row().accumulates) return false;
+    if (IsUnique(next) || ReachesOtherLanes(next) || DependsOnActiveLanes(next)) return false;  // other lanes run there
     uint32_t own = 0;
     for (const SCSource& source : next->srcs()) {
       if (source.opnd->IsImm() || source.opnd == phi->GetDst()) continue;
