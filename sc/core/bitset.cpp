@@ -95,8 +95,7 @@ int32_t BitVector::FindNext(uint32_t start) const {
   return 32 * w + __builtin_ctz(bits);
 }
 
-int32_t BitVector::FindClearRange(uint32_t start, uint32_t count, uint32_t alignment, uint32_t mask,
-                                  uint32_t shift, uint32_t selector) const {
+int32_t BitVector::FindClearRange(uint32_t start, uint32_t count, uint32_t alignment) const {
   if (!alignment) alignment = 1;
   auto aligned = [alignment](uint64_t p) { return (p + alignment - 1) / alignment * alignment; };
   for (uint64_t p = aligned(start); p + count <= bitCount_;) {
@@ -104,8 +103,7 @@ int32_t BitVector::FindClearRange(uint32_t start, uint32_t count, uint32_t align
       p = aligned((p / 32 + 1) * 32);
       continue;
     }
-    uint32_t place = shift >= 32 ? 0 : uint32_t(p) >> shift;
-    if ((mask >> (place & selector & 31) & 1) && IsRangeClear(p, count)) return p;
+    if (IsRangeClear(p, count)) return p;
     p += alignment;
   }
   return -1;

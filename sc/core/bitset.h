@@ -39,9 +39,7 @@ class BitVector {
   int32_t FindNext(uint32_t start) const;   // the first set bit at or after start, or -1
 
   // Start of the first clear run of `count` bits at a multiple of `alignment`, at or after start; or -1.
-  // A position p counts only when bit (p >> shift & selector) of `mask` is set.
-  int32_t FindClearRange(uint32_t start, uint32_t count, uint32_t alignment = 1, uint32_t mask = 1,
-                         uint32_t shift = 0, uint32_t selector = 0) const;
+  int32_t FindClearRange(uint32_t start, uint32_t count, uint32_t alignment = 1) const;
 
  private:
   explicit BitVector(uint32_t bitCount) : bitCount_(bitCount) {}

@@ -18,7 +18,6 @@
 namespace sc {
 
 class BitVector;
-class InstList;
 class ObjectDescriptor;
 class SCCallFrame;
 class ScratchGlobalObjectDescriptor;
@@ -152,11 +151,11 @@ class SCCFG {
 
   // ---- Values that must be the same for all lanes (uniform.cpp)
   // Source i of the instruction, as its first active lane sees it, in scalar registers, which become the source.
-  // The copies go in front of `before`, or to the end of `block`. The last of them; all are in `made`, if given.
-  SCInst* MaterializeScalar(SCInst* inst, uint32_t i, SCBlock* block, SCInst* before, InstList* made = nullptr);
-  // What source i holds, `code` tells: 1 the value itself: false. 2 its address, 3 its place in the table that source j
-  // points to: it is loaded, `size` bytes.
-  bool LoadSourceToScalar(SCInst* inst, uint32_t i, uint32_t j, uint32_t code, uint32_t size);
+  // The copies go in front of `before`, or to the end of `block`. The last of them.
+  SCInst* MaterializeScalar(SCInst* inst, uint32_t i, SCBlock* block, SCInst* before);
+  // Source i becomes a value of `size` bytes that may lie in memory: two dwords are its address, one is its place in
+  // the table that source j points to, more are the value itself.
+  void LoadSourceToScalar(SCInst* inst, uint32_t i, uint32_t j, uint32_t size);
   // Runs the instructions from first to last once for each distinct value of first's source i, which they then read
   // as a scalar. False when it is one already. With the exit edge, the loop's header leads to its exit, too.
   bool CreateWaterfallLoop(SCInst* first, SCInst* last, uint32_t i, bool withExitEdge);

@@ -82,9 +82,9 @@ SCInst* SCInst::Create(Compiler* compiler, uint32_t opcode) {
   return Create(compiler->compileArena(), opcode);
 }
 
-SCInst* SCInst::CreateWithVectorTemp(Compiler* compiler, uint32_t opcode, uint32_t dwords) {
+SCInst* SCInst::CreateWithVectorTemp(Compiler* compiler, uint32_t opcode) {
   SCInst* inst = Create(compiler, opcode);
-  inst->SetDstRegSized(0, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp), 4 * dwords);
+  inst->SetDstRegSized(0, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp), 4);
   return inst;
 }
 

@@ -92,7 +92,7 @@ class SCInst : public DListNode {
   static SCInst* Create(Arena* arena, uint32_t opcode);
   static SCInst* CreateWithId(Arena* arena, uint32_t opcode, uint32_t id);
   // Writes a new vector temporary of that many dwords.
-  static SCInst* CreateWithVectorTemp(Compiler* compiler, uint32_t opcode, uint32_t dwords);
+  static SCInst* CreateWithVectorTemp(Compiler* compiler, uint32_t opcode);   // of one dword
 
   // Copies have new ids and stand in no block.
   SCInst* Clone(Arena* arena) const;   // opcode, flags and class fields; no operands

@@ -162,30 +162,6 @@ uint32_t SCShaderInfoCS::GetThreadsPerGroup() const {
   return numThreadX * (numThreadY ? numThreadY : 1) * (numThreadZ ? numThreadZ : 1);
 }
 
-bool SCShaderInfoPS::UsesPopsTransform() const {
-  return compiler->targetInfo->SupportsPops() && compiler->IsSwitchOn(Switch::OrderedPixels);
-}
-
-SC_SRCSHADER* SCShaderInfoVS::GetMergedPartnerInput() const {
-  if (!compiler->targetInfo->SupportsMergedStages()) return nullptr;
-  SC_SRCSHADER* const* inputs = compiler->stageInputs;
-  auto exportHalf = [inputs](SCStage stage) {
-    return inputs[stage] && inputs[stage]->description->hwStageMode == SCModeExport ? inputs[stage] : nullptr;
-  };
-  switch (compiler->stage()) {
-    case SCStageVS:
-      if (GetHwStageMode() == SCModeLocal) return inputs[SCStageHS];
-      return GetHwStageMode() == SCModeExport ? inputs[SCStageGS] : nullptr;
-    case SCStageDS: return GetHwStageMode() == SCModeExport ? inputs[SCStageGS] : nullptr;
-    case SCStageGS: return exportHalf(SCStageVS) ? exportHalf(SCStageVS) : exportHalf(SCStageDS);
-  }
-  return nullptr;
-}
-
-SC_SRCSHADER* SCShaderInfoHS::GetMergedPartnerInput() const {
-  return compiler->targetInfo->SupportsMergedStages() ? compiler->stageInputs[SCStageVS] : nullptr;
-}
-
 // ---- Constructors of the stages
 
 SCShaderInfoPS::SCShaderInfoPS(Compiler* c) : SCShaderInfo(c) {

@@ -58,8 +58,6 @@ class SCShaderInfo {
   explicit SCShaderInfo(Compiler* compiler);
   virtual uint32_t FillOutput(SCShaderOutput* output);   // 0, or an error
   virtual uint32_t GetThreadsPerGroup() const;   // 0: unknown, may exceed a wave
-  virtual bool UsesPopsTransform() const { return false; }
-  virtual SC_SRCSHADER* GetMergedPartnerInput() const { return nullptr; }
   virtual void WriteInterfaceMappings() = 0;
   static void AddChecksum(SCShaderOutput* output);       // of the code, as far as one is wanted
   // Whether floats must be computed just as the program says: everywhere …
@@ -168,7 +166,6 @@ class SCShaderInfoVS : public SCShaderInfo {
  public:
   using SCShaderInfo::SCShaderInfo;
   uint32_t FillOutput(SCShaderOutput* output) override;
-  SC_SRCSHADER* GetMergedPartnerInput() const override;
   void WriteInterfaceMappings() override;
 
   bool usesFetchShader = false;
@@ -224,7 +221,6 @@ class SCShaderInfoHS : public SCShaderInfo {
   using SCShaderInfo::SCShaderInfo;
   uint32_t FillOutput(SCShaderOutput* output) override;
   uint32_t GetThreadsPerGroup() const override { return 0; }
-  SC_SRCSHADER* GetMergedPartnerInput() const override;
   void WriteInterfaceMappings() override;
 
   uint32_t numInputCP = 0, numOutputCP = 0, numPatchConst = 0;
@@ -238,7 +234,6 @@ class SCShaderInfoPS : public SCShaderInfo {
  public:
   explicit SCShaderInfoPS(Compiler* compiler);
   uint32_t FillOutput(SCShaderOutput* output) override;
-  bool UsesPopsTransform() const override;
   void WriteInterfaceMappings() override;
   // The hardware delivers the inputs in use packed, from register `next` on; -1 for the others. Slots are the
   // markers' values: 0 to 3 position, 4 line stipple, 5 coverage, 6 front face, 7 ancillary, 8 to 14 as in

@@ -9,7 +9,6 @@
 //             (the other lanes go round again)
 #include "sc/core/cfg.h"
 #include "sc/core/inst_classes.h"
-#include "sc/core/inst_list.h"
 
 namespace sc {
 namespace {
@@ -33,33 +32,28 @@ SCInst* CreateWithTemp(Compiler* compiler, uint32_t opcode, uint32_t regKind, ui
 
 }  // namespace
 
-SCInst* SCCFG::MaterializeScalar(SCInst* inst, uint32_t i, SCBlock* block, SCInst* before, InstList* made) {
+SCInst* SCCFG::MaterializeScalar(SCInst* inst, uint32_t i, SCBlock* block, SCInst* before) {
   const SCSource source = inst->src(i);
   const uint32_t dwords = source.Dwords();
   const Placer placer = {block, before};
-  if (made) made->Clear();
   SCInst* merge = dwords > 1 ? CreateWithTemp(compiler, op::MERGE, kind::ScalarTemp, 4 * dwords) : nullptr;
   SCInst* last = nullptr;
   for (uint32_t d = 0; d < dwords; ++d) {
     last = placer.Place(CreateWithTemp(compiler, op::V_READFIRSTLANE_B32, kind::ScalarTemp, 4));
     last->SetSrcSubloc(0, source.opnd, source.subloc + 4 * d, 4, 0);
     if (merge) merge->SetSrc(d, last->GetDst());
-    if (made) made->PushBack(last);
   }
-  if (merge) {
-    last = placer.Place(merge);
-    if (made) made->PushBack(merge);
-  }
+  if (merge) last = placer.Place(merge);
   inst->SetSrc(i, last->GetDst());
   return last;
 }
 
-bool SCCFG::LoadSourceToScalar(SCInst* inst, uint32_t i, uint32_t j, uint32_t code, uint32_t size) {
-  if (code == 1) return false;
+void SCCFG::LoadSourceToScalar(SCInst* inst, uint32_t i, uint32_t j, uint32_t size) {
+  const uint32_t dwords = inst->src(i).Dwords();
+  if (dwords != 1 && dwords != 2) return;
   if (inst->GetSrc(i)->IsVectorRegister()) MaterializeScalar(inst, i, inst->block, inst);
-  if (code != 2 && code != 3) return true;
   SCInst* load = CreateWithTemp(compiler, op::S_LOAD_DWORD, kind::ScalarTemp, size);
-  if (code == 2) {
+  if (dwords == 2) {
     load->CopySrcFrom(0, i, inst);
     load->SetSrcImm(1, 0);
   } else {
@@ -69,7 +63,6 @@ bool SCCFG::LoadSourceToScalar(SCInst* inst, uint32_t i, uint32_t j, uint32_t co
   load->SetSrcImm(2, 0);
   inst->block->InsertBefore(inst, load);
   inst->SetSrc(i, load->GetDst());
-  return true;
 }
 
 SCInst* SCCFG::EmitLaneMatchMask(const SCSource& scalar, const SCSource& vector, uint32_t dwords, SCBlock* block,

@@ -155,7 +155,7 @@ void DropOldIr(Compiler* c) {
 void InsertEntryMarkers(Compiler* c) {
   SCWellKnownValues& known = c->cfg->known;
   if (!known.flatThreadId) return;
-  SCInst* address = SCInst::CreateWithVectorTemp(c, op::V_LSHL_B32, 1);
+  SCInst* address = SCInst::CreateWithVectorTemp(c, op::V_LSHL_B32);
   address->SetSrc(0, known.flatThreadId->GetDst(0));
   address->SetSrcImm(1, 2);
   known.flatThreadId->block->InsertAfter(known.flatThreadId, address);

@@ -12,8 +12,8 @@ class StreamBuffer {
   void Put(uint64_t value, uint32_t size) {
     for (uint32_t i = 0; i < size; ++i) bytes.PushBack(uint8_t(value >> 8 * i));
   }
-  void Overwrite(uint32_t at, uint32_t value, uint32_t size) {
-    for (uint32_t i = 0; i < size; ++i) bytes[at + i] = uint8_t(value >> 8 * i);
+  void Overwrite(uint32_t at, uint32_t value) {
+    for (uint32_t i = 0; i < 4; ++i) bytes[at + i] = uint8_t(value >> 8 * i);
   }
   void PutUnsigned(uint64_t value) {   // LEB128: seven bits a byte, the lowest first
     for (; value >= 0x80; value >>= 7) bytes.PushBack(uint8_t(value) | 0x80);
@@ -82,8 +82,8 @@ class DWARFDebugLine {
       stream.PutUnsigned(address);
     }
     for (uint32_t byte : {0, 1, 1}) stream.Put(byte, 1);
-    stream.Overwrite(0, stream.size() - 4, 4);
-    stream.Overwrite(6, headerEnd_ - 10, 4);
+    stream.Overwrite(0, stream.size() - 4);
+    stream.Overwrite(6, headerEnd_ - 10);
   }
 
   StreamBuffer stream;

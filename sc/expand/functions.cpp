@@ -175,8 +175,8 @@ class Doubles : public Steps {
   }
 
   SCInst* FromInteger(bool isSigned) {
-    SCInst* high = Do(isSigned ? V_CVT_F64_I32 : V_CVT_F64_U32, SourceHalf(0, 1));
-    return Do(V_FMA_F64, high, uint64_t(0x41F00000) << 32, Do(V_CVT_F64_U32, SourceHalf(0, 0)), KeepDenorms());
+    SCInst* high = Do(isSigned ? V_CVT_F64_I32 : V_CVT_F64_U32, SourceHalf(1));
+    return Do(V_FMA_F64, high, uint64_t(0x41F00000) << 32, Do(V_CVT_F64_U32, SourceHalf(0)), KeepDenorms());
   }
 
   // Conversions of 32 bits end at the largest number, and 0: so does their pair.

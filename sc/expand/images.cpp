@@ -270,9 +270,8 @@ void ExpandImage(Expander& e, SCInst* inst) {
 void LoadDescriptor(Expander& e, SCInst* inst, int32_t i, int32_t table, uint32_t bytes) {
   if (i < 0 || uint32_t(i) >= inst->GetSrcCount()) return;
   SCCFG* cfg = e.compiler->cfg;
-  const uint32_t dwords = inst->src(i).Dwords();
   if (cfg->CreateWaterfallLoop(inst, inst, i, false)) e.changedGraph = true;
-  cfg->LoadSourceToScalar(inst, i, table, dwords == 1 ? 3 : dwords == 2 ? 2 : 1, bytes);
+  cfg->LoadSourceToScalar(inst, i, table, bytes);
 }
 
 void ExpandImageDescriptors(Expander& e, SCInst* inst) {

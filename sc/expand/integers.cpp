@@ -237,14 +237,14 @@ class Bits : public Steps {
   using Steps::Steps;
 
   SCInst* Count() {
-    SCInst* upper = inst_->opcode == V_BCNT_B64 ? Do(V_BCNT_ADD_B32, SourceHalf(0, 1), 0) : nullptr;
-    if (upper) return Do(V_BCNT_ADD_B32, SourceHalf(0, 0), upper);
+    SCInst* upper = inst_->opcode == V_BCNT_B64 ? Do(V_BCNT_ADD_B32, SourceHalf(1), 0) : nullptr;
+    if (upper) return Do(V_BCNT_ADD_B32, SourceHalf(0), upper);
     return Do(V_BCNT_ADD_B32, inst_->opcode == V_BCNT_B16 ? Extended(0, 2, false) : Do(V_MOV_B32, Source(0)), 0);
   }
 
   SCInst* Reverse() {
     if (inst_->opcode == V_BFREV_B16) return Do(V_LSHR_B32, Do(V_BFREV_B32, Do(V_MOV_B32, Source(0))), 16);
-    return Join(Do(V_BFREV_B32, SourceHalf(0, 1)), Do(V_BFREV_B32, SourceHalf(0, 0)));
+    return Join(Do(V_BFREV_B32, SourceHalf(1)), Do(V_BFREV_B32, SourceHalf(0)));
   }
 
   // From the top for FFBH, from the bottom for FFBL; all ones: there is none. Of a signed number, the first bit that
@@ -259,7 +259,7 @@ class Bits : public Steps {
       }
     }
     const bool fromTop = inst_->opcode != V_FFBL_B64;
-    SCInst *near = Do(V_MOV_B32, SourceHalf(0, fromTop)), *far = Do(V_MOV_B32, SourceHalf(0, !fromTop));
+    SCInst *near = Do(V_MOV_B32, SourceHalf(fromTop)), *far = Do(V_MOV_B32, SourceHalf(!fromTop));
     if (inst_->opcode == V_FFBH_I64) {                       // where the sign is set, the others are looked for
       SCInst* sign = Do(V_ASHR_I32, near, 31);
       near = Do(V_XOR_B32, near, sign), far = Do(V_XOR_B32, far, sign);

@@ -39,9 +39,9 @@ class Steps {
   }
   SCInst* Join(const SCInst* low, const SCInst* high) { return e.list.Append(op::MERGE, VectorTemp(2), low, high); }
 
-  // A dword of a source, or of a result.
-  Part SourceHalf(uint32_t i, uint32_t half) const {
-    const SCSource& source = inst_->src(i);
+  // A dword of the first source, or of a result.
+  Part SourceHalf(uint32_t half) const {
+    const SCSource& source = inst_->src(0);
     return Part(source.opnd, source.subloc + 4 * half, 4);
   }
   static Part Half(const SCInst* inst, uint32_t half) { return Part(inst, 4 * half, 4); }

@@ -86,8 +86,8 @@ class Wave : public Steps {
 
   // 8 and 16 bits are computed in 32.
   Value Widened() {
-    if (kind_.bits == 64) return Pair(Do(V_MOV_B32, SourceHalf(0, 0)), Signed(Do(V_MOV_B32, SourceHalf(0, 1))));
-    SCInst* x = Signed(Do(V_MOV_B32, SourceHalf(0, 0)));
+    if (kind_.bits == 64) return Pair(Do(V_MOV_B32, SourceHalf(0)), Signed(Do(V_MOV_B32, SourceHalf(1))));
+    SCInst* x = Signed(Do(V_MOV_B32, SourceHalf(0)));
     if (kind_.bits == 32) return x;
     if (kind_.type == SCTypeFloat) return Do(V_CVT_F32_F16, x, KeepDenorms());
     return Do(kind_.type == SCTypeSigned ? V_BFE_I32 : V_BFE_U32, x, 0, kind_.bits);

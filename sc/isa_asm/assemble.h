@@ -69,7 +69,6 @@ class tk4_assembler {
   static int Matches(const tk4_node& modifier, const char* name);      // −1: it is switched off
   bool Flag(const tk4_node& modifier, const char* name);
   int32_t Int(const tk4_node& modifier, int32_t low, int32_t high);
-  uint32_t ListItem(const tk4_node& modifier, uint32_t i, uint32_t count, uint32_t most);
   uint32_t List(const tk4_node& modifier, uint32_t count, uint32_t most = 1, uint32_t width = 1);
   template <size_t N>
   bool Apply(const Setting (&settings)[N], const tk4_node& modifier);

@@ -279,7 +279,7 @@ static bool HasLiveLanes(const IRInst& inst) { return inst.srcCount > (inst.HasP
 void IRTranslator::ReadFirstLane(IRInst* inst) {
   SCInst* lane = nullptr;
   if (HasLiveLanes(*inst)) {
-    SCInst* lanes = Emit(op::S_BALLOT, ScalarTemp(2), LiveLanes(inst, 2));
+    SCInst* lanes = Emit(op::S_BALLOT, ScalarTemp(2), LiveLanes(inst));
     lanes->flags |= SCFlagCrossLane;
     lane = Emit(op::S_FF1_I32_B64, ScalarTemp(), lanes);
   }
@@ -402,7 +402,7 @@ void IRTranslator::Ballot(IRInst* inst) {
   build::Add(holds, MaskTemp());
   build::Add(holds, CondNotEqual);
   Place(holds);
-  if (HasLiveLanes(*inst)) holds = Emit(op::S_AND_B64, MaskTemp(), holds, LiveLanes(inst, 2));
+  if (HasLiveLanes(*inst)) holds = Emit(op::S_AND_B64, MaskTemp(), holds, LiveLanes(inst));
   SCInst* lanes = Build(compiler, op::S_BALLOT, ScalarTemp(2), holds);
   lanes->flags |= SCFlagCrossLane;
   SetResults(inst, Place(lanes)->GetDst());
@@ -423,7 +423,7 @@ void IRTranslator::WaveOperation(IRInst* inst) {
     const uint32_t dwords = made->row().dstSize == 8 ? 2 : 1;
     if (dwords == 2) c &= ~1u;  // x and y are a value, z and w another one
     SetSources(made, 0, inst, 1, c, dwords);
-    if (HasLiveLanes(*inst)) made->SetSrc(1, LiveLanes(inst, 2));
+    if (HasLiveLanes(*inst)) made->SetSrc(1, LiveLanes(inst));
     if (SCInstVectorWaveReduction* reduction = made->As<SCInstVectorWaveReduction>()) {
       reduction->waveOperation = inst->opInfo->waveOperation();
     } else {

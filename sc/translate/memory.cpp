@@ -197,22 +197,24 @@ bool IRTranslator::HoldsIntegers(const Vector<ILResource>& resources, uint32_t i
   return resources[id].format == FormatSint || resources[id].format == FormatUint;
 }
 
-void IRTranslator::AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource) {
+constexpr uint32_t kAddress = 2;  // the source that has it
+
+void IRTranslator::AddressBuffer(SCInst* made, const IRInst* inst) {
   SCInstMemBuf* access = made->As<SCInstMemBuf>();
   const uint32_t flags = inst->memFlags();
   if (flags & IrUavWideAddress) {
     access->addr64 = 1, access->idxen = access->offen = 0;
-    SetSources(made, 0, inst, addressSource, 0, 2);
+    SetSources(made, 0, inst, kAddress, 0, 2);
   } else if (inst->memKind() == ILResource::Typed) {
     access->idxen = 1, access->offen = 0;
     access->integerData = flags & IrUavIndexed || HoldsIntegers(ir->uavs, inst->uav());
-    SetSource(made, 0, inst, addressSource, 0);
+    SetSource(made, 0, inst, kAddress, 0);
   } else if (flags & IrUavStructured && inst->memMode() != 1) {
     access->idxen = access->offen = 1;
     access->knownStride = 4 * inst->memStride();
-    SetSources(made, 0, inst, addressSource, 0, 2);
+    SetSources(made, 0, inst, kAddress, 0, 2);
   } else {
-    SetSource(made, 0, inst, addressSource, 0);
+    SetSource(made, 0, inst, kAddress, 0);
   }
   made->SetSrcImm(1, 0);
   const bool isNarrowStore = made->opcode == op::BUFFER_STORE_BYTE || made->opcode == op::BUFFER_STORE_SHORT;
@@ -229,9 +231,9 @@ uint32_t IRTranslator::OpcodeByAddress(const IRInst* inst, uint32_t bufferOpcode
   return inst->memFlags() & IrUavWideAddress ? compiler->targetInfo->GetVariantOpcode(bufferOpcode)
                                              : uint32_t(op::Absent);
 }
-void IRTranslator::AddressMemory(SCInst* made, const IRInst* inst, uint32_t addressSource) {
+void IRTranslator::AddressMemory(SCInst* made, const IRInst* inst) {
   const uint32_t flags = inst->memFlags();
-  SetSources(made, 0, inst, addressSource, 0, 2);
+  SetSources(made, 0, inst, kAddress, 0, 2);
   made->SetSrcImm(1, 0);
   made->As<SCInstFlatBase>()->glc = flags & IrUavCoherent2 ? 1 : 0;
   made->As<SCInstFlatBase>()->slc = flags & IrUavCoherent3 ? 1 : 0;
@@ -287,9 +289,9 @@ void IRTranslator::UavLoad(IRInst* inst) {
   if (hasFormat) SetFormat(load, inst, range.count);
   build::Add(load, VectorTemp((narrow ? 1 : range.count) + hasStatus));
   if (byAddress) {
-    AddressMemory(load, inst, 2);
+    AddressMemory(load, inst);
   } else {
-    AddressBuffer(load, inst, 2);
+    AddressBuffer(load, inst);
     if (!narrow && !typed) load->As<SCInstMemBuf>()->immOffset = 4 * range.first;
     load->As<SCInstMemBuf>()->tfe = hasStatus;
     load->SetSrc(2, UavDescriptor(inst, 4)->GetDst());
@@ -336,8 +338,8 @@ void IRTranslator::UavStore(IRInst* inst) {
   SCInst* store = New(byAddress != op::Absent ? byAddress : opcode, inst);
   if (hasFormat) SetFormat(store, inst, dwords);
   NewState(store, inst);
-  if (byAddress != op::Absent) AddressMemory(store, inst, 2);
-  else AddressBuffer(store, inst, 2);
+  if (byAddress != op::Absent) AddressMemory(store, inst);
+  else AddressBuffer(store, inst);
   SetSources(store, 2, inst, 1, 0, isNarrow ? 1 : dwords);
   if (byAddress != op::Absent) {
     store->As<SCInstFlatBase>()->atomicKind = atomicKind;

@@ -371,16 +371,19 @@ void IRTranslator::Interpolate(IRInst* inst) {
   }
 }
 
-SCOperand* IRTranslator::LiveLanes(const IRInst* inst, uint32_t i) {
-  const SCSource live = ResultOf(FindDefinition(inst, i, FirstUsedChannel(inst->GetDstMask())));   // others read nothing
+constexpr uint32_t kLiveSource = 2;  // says which pixels are there
+
+SCOperand* IRTranslator::LiveLanes(const IRInst* inst) {
+  // Channels that nobody uses read nothing.
+  const SCSource live = ResultOf(FindDefinition(inst, kLiveSource, FirstUsedChannel(inst->GetDstMask())));
   if (live.opnd->kind == kind::MaskTemp) return live.opnd;
   return Emit(op::V_CMP_U32, MaskTemp(), 0, Part(live), CondNotEqual)->GetDst();
 }
 
 // Whether these are the lanes that the wave began with.
-bool IRTranslator::HasAllPixels(const IRInst* inst, uint32_t i) const {
+bool IRTranslator::HasAllPixels(const IRInst* inst) const {
   if (!ir->killsPixels) return true;
-  Definition live = FindDefinition(inst, i, FirstUsedChannel(inst->GetDstMask()));
+  Definition live = FindDefinition(inst, kLiveSource, FirstUsedChannel(inst->GetDstMask()));
   while (live.inst && live.inst->opInfo->isMove()) live = FindDefinition(live.inst, 1, live.channel);
   return live.inst && live.inst->opcode() == IrLoadTemp;
 }
@@ -417,8 +420,8 @@ void IRTranslator::Export(IRInst* inst) {
   }
   if (inst->srcCount > 1) {
     SCShaderInfoPS* info = static_cast<SCShaderInfoPS*>(compiler->shaderInfo);
-    info->killUsed = !HasAllPixels(inst, 2);
-    if (info->killUsed || info->needsWholeQuads) build::Add(made, LiveLanes(inst, 2));
+    info->killUsed = !HasAllPixels(inst);
+    if (info->killUsed || info->needsWholeQuads) build::Add(made, LiveLanes(inst));
   }
   Register target = {kind::PositionTarget, 16, int32_t(number)};
   if (to == ExportTo::Depth || to == ExportTo::Nowhere) {

@@ -75,7 +75,7 @@ class IRTranslator {
   void SetSources(SCInst* made, uint32_t k, const IRInst* inst, uint32_t i, uint32_t first, uint32_t count);
   void AddState(SCInst* made, const IRInst* inst, uint32_t i);   // the memory's state before it, as last source
   SCOperand* Scalar(SCOperand* value);                           // the first lane's, when it is in a vector register
-  SCOperand* LiveLanes(const IRInst* inst, uint32_t i);          // a lane mask: pixels that are there
+  SCOperand* LiveLanes(const IRInst* inst);                      // a lane mask: pixels that are there
   SCOperand* ScalarSource(const IRInst* inst, uint32_t i, uint32_t c);
   SCInterface::Choice NumberIn(const IRInst* inst, uint32_t i);   // x of the source: which descriptor
 
@@ -200,7 +200,7 @@ class IRTranslator {
   SCOperand* HalvesForMemory(IRInst* inst, uint32_t channel, uint32_t count, bool areHalves, bool asHalves);
   SCInst* HardwareInput(uint32_t which);        // a scalar register, by SCHwValue
   void AccessOffChip(IRInst* inst, uint32_t opcode);
-  bool HasAllPixels(const IRInst* inst, uint32_t i) const;
+  bool HasAllPixels(const IRInst* inst) const;
   void AwaitTurn();
   void EndTurn();
   uint32_t ParameterOf(uint32_t input) const;
@@ -254,10 +254,10 @@ class IRTranslator {
   void SetFormat(SCInst* made, const IRInst* inst, uint32_t channels);
   uint32_t RawLoad(bool hasFormat) const;
   bool ScalarUavLoad(IRInst* inst, uint32_t first, uint32_t count);
-  void AddressBuffer(SCInst* made, const IRInst* inst, uint32_t addressSource);
+  void AddressBuffer(SCInst* made, const IRInst* inst);
   static bool HoldsIntegers(const Vector<ILResource>& resources, uint32_t id);
   uint32_t OpcodeByAddress(const IRInst*, uint32_t bufferOpcode);
-  void AddressMemory(SCInst*, const IRInst*, uint32_t addressSource);
+  void AddressMemory(SCInst* made, const IRInst* inst);
   SCInst* LdsLimit();
   SCInst* GdsRange(const IRInst* inst);
   void OrderedCount(IRInst* inst);

@@ -153,7 +153,7 @@ class HalfDemotion {
 
   void DemoteInstruction(SCInst* old) {
     const SCInstVectorAlu* from = old->AsVectorAlu();
-    SCInst* half = SCInst::CreateWithVectorTemp(compiler_, GetHalfForm(old->opcode), 1);
+    SCInst* half = SCInst::CreateWithVectorTemp(compiler_, GetHalfForm(old->opcode));
     const uint32_t count = old->GetNumSrcOperands();
     for (uint32_t i = 0; i < count; ++i) AddHalf(half, old, i);
     SCInstVectorAlu* to = half->AsVectorAlu();

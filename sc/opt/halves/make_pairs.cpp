@@ -82,7 +82,7 @@ uint32_t UpperHalfForm(const SCInst* inst) {
 SCInst* CreatePackedInst(const SCInst* low, const SCInst* high) {
   Compiler* compiler = low->compiler();
   const uint32_t opcode = compiler->targetInfo->Get32BitOpcode(low->opcode, true);
-  SCInst* both = SCInst::CreateWithVectorTemp(compiler, opcode, 1);
+  SCInst* both = SCInst::CreateWithVectorTemp(compiler, opcode);
   const uint32_t count = low->GetNumSrcOperands();
   for (uint32_t i = 0; i < 2 * count; ++i) {
     const SCInst* from = i % 2 ? high : low;
@@ -278,7 +278,7 @@ bool TryPairPhis(Compiler* compiler, SCInst* low, SCInst* high) {
       if (!phi->GetSrc(i)->IsImm() && !phi->GetSrc(i)->IsVectorRegister()) return false;
   }
   if (!hasPair || !HasOnlyHalfUses(low) || !HasOnlyHalfUses(high)) return false;
-  SCInst* both = SCInst::CreateWithVectorTemp(compiler, PHI, 1);
+  SCInst* both = SCInst::CreateWithVectorTemp(compiler, PHI);
   both->origin = low->origin;
   for (uint32_t i = 0; i < low->GetSrcCount(); ++i) {
     const SCSource &a = low->src(i), &b = high->src(i);

@@ -19,7 +19,7 @@ SCInst* SplitHalfUsedPacked(SCInst* inst) {
   if (low == high) return nullptr;
 
   // Sources come in pairs, the low half's first.
-  SCInst* half = SCInst::CreateWithVectorTemp(compiler, halfOpcode, 1);
+  SCInst* half = SCInst::CreateWithVectorTemp(compiler, halfOpcode);
   for (uint32_t i = 0; i < inst->GetSrcCount() / 2; ++i) half->CopySrcFrom(i, 2 * i + high, inst);
   if (half->IsVectorAlu() && inst->IsVectorAlu()) half->CopyModifiers(inst->AsVectorAlu());
   half->origin = inst->origin;
