@@ -53,9 +53,76 @@ void SCShaderInfo::AddChecksum(SCShaderOutput* output) {
   output->pm4Crc = ~crc;
 }
 
+namespace {
+
+uint32_t FillUserData(SCShaderInfo* info, SCShaderOutput* record) {
+  const SCShaderDescription* stage = info->description();
+  const SCWellKnownValues& known = info->compiler->cfg->known;
+  record->userElements = stage->userElements;
+  record->extUserElements = stage->extUserElements;
+  record->extUserElementCount = known.extUserElementCount;
+  if (known.userElementCount) {   // the client's own layout
+    record->userElementCount = known.userElementCount;
+    for (uint32_t i = 0; i < known.userElementCount; ++i) {
+      const UserDataElement& element = record->userElements.ptr[i];
+      if (!element.table()) info->userSgprCount = std::max(info->userSgprCount, element.start + element.count());
+    }
+  } else {
+    SortElements(info->userElements);
+    uint32_t count = 0;
+    for (const UserElementRecord* recorded : info->userElements) {
+      const UserDataElement& element = recorded->element;
+      info->userSgprCount = std::max(info->userSgprCount, element.start + element.count());
+      if (!recorded->emit) continue;
+      if (count == stage->userElementCapacity) return SCFatalUserDataLayout;
+      record->userElements.ptr[count++] = element;
+    }
+    record->userElementCount = count;
+  }
+  return SCFatalNone;
+}
+
+uint32_t FillDebugInfo(SCShaderInfo* info, SCShaderOutput* record) {
+  record->debugText = nullptr, record->debugSize = 0;
+  record->scratchRegs = nullptr, record->scratchRegsSize = 0;
+  if (!info->compiler->IsDebugInfoRequested()) return SCFatalNone;
+  if (info->debugObject) {
+    record->debugName = ".sc_elf";
+    record->debugText = info->debugObject;
+    record->debugSize = info->debugSize;
+  }
+  if (info->scratchRecords.empty()) return SCFatalNone;
+  const uint32_t bytes = 4 * info->scratchRecords.size();
+  record->scratchName = "scratch_offset";
+  record->scratchRegs = static_cast<uint32_t*>(info->compiler->AllocZeroed(bytes));
+  if (!record->scratchRegs) return SCFatalMemory;
+  for (uint32_t i = 0; i < info->scratchRecords.size(); ++i) record->scratchRegs.ptr[i] = *info->scratchRecords[i];
+  record->scratchRegsSize = bytes;
+  return SCFatalNone;
+}
+
+void FillResourceUse(const SCShaderInfo* info, SCShaderOutput* record) {
+  for (uint32_t i = 0; i < 32; ++i) {
+    record->uavResourceUsage[i] = info->uavUsed[i];
+    record->uavReadOnlyUsage[i] = info->uavUsed[i] & ~info->uavWritten[i];
+  }
+  std::copy(std::begin(info->reads.constBuffers), std::end(info->reads.constBuffers), record->constBufUsage);
+  static constexpr SCShaderInfo::Reads kNone = {};
+  constexpr uint32_t kClients = SCLaunchExternalInterface | SCLaunchExternalLogicalBinding;
+  const bool isClients = info->description()->launchModeFlags & kClients;
+  const SCShaderInfo::Reads& numbers = isClients ? kNone : info->reads;   // in its own layout they would mean nothing
+  record->texSamplerUsage = numbers.samplers;
+  std::copy(std::begin(numbers.resources), std::end(numbers.resources), record->texResourceUsage);
+  std::copy(std::begin(numbers.gathered), std::end(numbers.gathered), record->fetch4ResourceUsage);
+  memcpy(record->resourceKindUsage, numbers.kinds, sizeof numbers.kinds);
+  memcpy(record->channelResourceUsage, numbers.channels, sizeof numbers.channels);
+  std::copy(std::begin(numbers.counts), std::end(numbers.counts), record->resourceUseCounts);
+}
+
+}  // namespace
+
 uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
   const SCShaderDescription* stage = description();
-  const SCWellKnownValues& known = compiler->cfg->known;
 
   record->code = code;
   record->codeLenInByte = codeLength;
@@ -75,28 +142,7 @@ uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
   record->ScratchWaveOffsetReg = scratch ? scratchWaveOffsetSgpr : -1;
   record->secondSpecialReg = secondSpecialSgpr;
 
-  record->userElements = stage->userElements;
-  record->extUserElements = stage->extUserElements;
-  record->extUserElementCount = known.extUserElementCount;
-  if (known.userElementCount) {   // the client's own layout
-    record->userElementCount = known.userElementCount;
-    for (uint32_t i = 0; i < known.userElementCount; ++i) {
-      const UserDataElement& element = record->userElements.ptr[i];
-      if (!element.table()) userSgprCount = std::max(userSgprCount, element.start + element.count());
-    }
-  } else {
-    SortElements(userElements);
-    uint32_t count = 0;
-    for (const UserElementRecord* recorded : userElements) {
-      const UserDataElement& element = recorded->element;
-      userSgprCount = std::max(userSgprCount, element.start + element.count());
-      if (!recorded->emit) continue;
-      if (count == stage->userElementCapacity) return SCFatalUserDataLayout;
-      record->userElements.ptr[count++] = element;
-    }
-    record->userElementCount = count;
-  }
-
+  if (uint32_t error = FillUserData(this, record)) return error;
   SCTransformShaderDesc& program = record->transform = {};
   if (GetBatchSize()) {
     program.returnAddressSgpr = transformReturnAddress;
@@ -120,37 +166,8 @@ uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
   record->FlatPtr32 = flatPtr32;
   record->auxFlag2 = false;
 
-  record->debugText = nullptr, record->debugSize = 0;
-  record->scratchRegs = nullptr, record->scratchRegsSize = 0;
-  if (compiler->IsDebugInfoRequested()) {
-    if (debugObject) {
-      record->debugName = ".sc_elf";
-      record->debugText = debugObject;
-      record->debugSize = debugSize;
-    }
-    if (!scratchRecords.empty()) {
-      const uint32_t bytes = 4 * scratchRecords.size();
-      record->scratchName = "scratch_offset";
-      record->scratchRegs = static_cast<uint32_t*>(compiler->AllocZeroed(bytes));
-      if (!record->scratchRegs) return SCFatalMemory;
-      for (uint32_t i = 0; i < scratchRecords.size(); ++i) record->scratchRegs.ptr[i] = *scratchRecords[i];
-      record->scratchRegsSize = bytes;
-    }
-  }
-  for (uint32_t i = 0; i < 32; ++i) {
-    record->uavResourceUsage[i] = uavUsed[i];
-    record->uavReadOnlyUsage[i] = uavUsed[i] & ~uavWritten[i];
-  }
-  std::copy(std::begin(reads.constBuffers), std::end(reads.constBuffers), record->constBufUsage);
-  static constexpr Reads kNone = {};
-  const bool isClients = stage->launchModeFlags & (SCLaunchExternalInterface | SCLaunchExternalLogicalBinding);
-  const Reads& numbers = isClients ? kNone : reads;      // in the client's own layout they would mean nothing
-  record->texSamplerUsage = numbers.samplers;
-  std::copy(std::begin(numbers.resources), std::end(numbers.resources), record->texResourceUsage);
-  std::copy(std::begin(numbers.gathered), std::end(numbers.gathered), record->fetch4ResourceUsage);
-  memcpy(record->resourceKindUsage, numbers.kinds, sizeof numbers.kinds);
-  memcpy(record->channelResourceUsage, numbers.channels, sizeof numbers.channels);
-  std::copy(std::begin(numbers.counts), std::end(numbers.counts), record->resourceUseCounts);
+  if (uint32_t error = FillDebugInfo(this, record)) return error;
+  FillResourceUse(this, record);
   return SCFatalNone;
 }
 

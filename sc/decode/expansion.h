@@ -179,7 +179,23 @@ class ExpansionInfo {
 
   // Images
   Choice uavChoice_;  // of the access that is being expanded
+  // An access to an image: what it names, and copies of its sources. Null: it has no such source.
+  struct ImageAccess {
+    bool byRegister;                  // sources name image and sampler
+    uint32_t id, sampler;
+    ILResource image;
+    uint32_t coordinates;             // 1 normalised, 2 in texels
+    VRegInfo *place, *reference, *lod, *gradients[2], *offset;
+    Choice resource, chosenSampler;   // byRegister
+    const Choice* chosen() const { return byRegister ? &resource : nullptr; }
+  };
   bool ExpandImageAccess();
+  ImageAccess NameImage();
+  void TakeImageSources(ImageAccess& access, uint32_t flags);
+  void TurnImageCoordinates(const ImageAccess& access, uint32_t flags);
+  void JoinCubeLayer(VRegInfo* place);
+  void MoveToTexel(const ImageAccess& access);
+  IRInst* BuildImageAccess(const ImageAccess& access, uint32_t opcode, bool separate);
   bool ExpandResourceInfo();
   bool ExpandSrvLoad();
   void ReadStatus(const IRInst* load);
@@ -211,8 +227,7 @@ class ExpansionInfo {
   void ShiftIntegerGather(VRegInfo* place, uint32_t id, const ILResource& image, uint32_t coordinates,
                           const Choice* resource);
   VRegInfo* QueryImage(uint32_t id, const ILResource& image, const IRSource& level, const Choice* resource, bool isUav);
-  void DescribeImage(IRInst* access, uint32_t& source, uint32_t id, uint32_t sampler, const ILResource& image,
-                     const Choice& resource, const Choice& chosenSampler);
+  void DescribeImage(IRInst* made, uint32_t& source, const ImageAccess& access);
   static void SetSamplerField(IRInst* access, uint32_t field, uint32_t value);
   static void SetImageFlags(IRInst* access, uint32_t extended);
   VRegInfo* arraySlice_ = nullptr;                   // `set_array_slice` gives the next sample its layer
@@ -319,6 +334,9 @@ class ExpansionInfo {
   void ExportToLocalMemory();
   bool ExpandPhase();
   void FinishHull();
+  void ExportFactors(const IRSource& patch, VRegInfo* sum, bool hasHeader, bool marks);
+  void CopyOffChip(VRegInfo* from, uint32_t registers, bool areConstants);
+  void CopyPatchOffChip(const IRSource& patch, const IRSource& point);
   VRegInfo* IsPatchSeen();
   VRegInfo* IsPart(const IRSource& factor);
   IRSource OwnPatch();
@@ -351,7 +369,9 @@ class ExpansionInfo {
   void DeclareRegion(Vector<Region>& regions, uint32_t id, uint32_t size, uint32_t stride, uint32_t error);
   void DeclareThreadMemory();
   uint32_t ldsBytesPerThread_ = 0;
-  void OpenFence(bool barrier, bool lds, bool gds, bool memory, bool group);
+  // Which memories' accesses stay on their side of a fence, and whether the threads of a group wait for each other there.
+  static constexpr uint32_t FenceLds = 1, FenceGds = 2, FenceMemory = 4, FenceBarrier = 8, FenceGroup = 16;
+  void OpenFence(uint32_t fences);
 
   struct LoopRecord {
     LoopHeader* header;

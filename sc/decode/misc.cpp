@@ -16,7 +16,9 @@ bool ExpansionInfo::ExpandFunctionLevelInst() {
       const bool hasGroup = compiler->stage() == SCStageCS || compiler->stage() == SCStageHS;
       const bool oneWave = cfg->threadsPerGroup && cfg->threadsPerGroup <= waveSize_;
       const bool threads = token >> 16 & 1;
-      OpenFence(threads && hasGroup && !oneWave, token >> 17 & 1, token >> 22 & 1, token >> 18 & 13, token >> 24 & 1);
+      OpenFence((threads && hasGroup && !oneWave ? FenceBarrier : 0) | (token >> 17 & 1 ? FenceLds : 0) |
+                (token >> 22 & 1 ? FenceGds : 0) | (token >> 18 & 13 ? FenceMemory : 0) |
+                (token >> 24 & 1 ? FenceGroup : 0));
       return true;
     }
     case IL_sleep: case IL_debugtrap:

@@ -134,7 +134,7 @@ void ExpansionInfo::OpenOrderedSection() {
   OpenIf(IRSource(waits), false);
   EmitInst(Export(ExportTo::Turn, 1, waits, 1));
   CloseIf();
-  OpenFence(false, false, false, true, false);
+  OpenFence(FenceMemory);
   Emit(IrCndEInt, left, kWriteX, {IRSource(waits, kSwizzleX), IRSource::Int(0), overlaps});
   Emit(IrAndInt, left, kWriteX, {IRSource(left, kSwizzleX), IRSource::Int(0xFFFF)});
   // Bit i stands between the quads i - 1 and i.
@@ -149,7 +149,7 @@ void ExpansionInfo::OpenOrderedSection() {
 }
 
 void ExpansionInfo::CloseOrderedSection() {
-  OpenFence(false, false, false, true, false);
+  OpenFence(FenceMemory);
   ExpandBreak();
   CloseIf();
   VRegInfo* less = NewTemp();

@@ -33,17 +33,18 @@ VRegInfo* ExpansionInfo::BuildSharedAddress(const Vector<Region>& regions, const
 
 // A fence takes each memory and gives it back: so later accesses stay behind it.
 // A barrier stands in a block of its own.
-void ExpansionInfo::OpenFence(bool barrier, bool lds, bool gds, bool memory, bool group) {
+void ExpansionInfo::OpenFence(uint32_t fences) {
+  const bool barrier = fences & FenceBarrier;
   VRegInfo* token = GetILRegister(regtype::F_T, 0);
   IRInst* fence = BuildInst(IrFence, token, kWriteAll, {});
   fence->waits() = barrier;
-  fence->isForGroup() = group;
+  fence->isForGroup() = (fences & FenceGroup) != 0;
   if (preciseMask) fence->resultFlags |= IrResultPrecise;
 
   Vector<VRegInfo*> memories(cfg->arena);
-  if (lds) memories.PushBack(GetILRegister(regtype::LDS, 0));
-  if (gds) memories.PushBack(GetILRegister(regtype::GDS, 0));
-  if (memory) {
+  if (fences & FenceLds) memories.PushBack(GetILRegister(regtype::LDS, 0));
+  if (fences & FenceGds) memories.PushBack(GetILRegister(regtype::GDS, 0));
+  if (fences & FenceMemory) {
     memories.PushBack(GetILRegister(regtype::G, 0));
     for (uint32_t id = 0; id < std::max(1u, cfg->uavs.size()); ++id)
       if (!id || (cfg->uavs[id].kind && cfg->uavs[id].mode != 3))

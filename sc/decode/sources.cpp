@@ -27,16 +27,16 @@ struct SourceSteps {
   void Apply(uint32_t opcode, std::initializer_list<IRSource> sources) { Step(opcode, kWriteAll, sources), Done(); }
   // A new temporary in any case: the old one is still read.
   void Renew() { temp = nullptr; }
+
+  // What an operand says, in this order.
+  void Select(const ILOperand& operand);
+  void Compute(const ILOperand& operand);
+  void Sign(const ILOperand& operand, Value kind, bool copiesWords);
 };
 
-IRSource ExpansionInfo::ExpandSourceOperand(uint32_t i) {
-  const ILOperand& operand = inst.src[i];
-  SourceSteps s = {*this, ExpandRegister(operand)};
-  const IRSource reg = s.now;
+// Channels that are constants, or come from others.
+void SourceSteps::Select(const ILOperand& operand) {
   const bool noFourth = operand.type == reg::vThreadGrpId;      // its w is 0
-  const uint32_t modifiers = operand.modifiers;
-
-  // Channels that are constants
   uint32_t constants = kWriteNone, swizzle = kIdentitySwizzle, values[4] = {};
   for (uint32_t c = 0; c < 4; ++c) {
     const uint32_t select = operand.select(c);
@@ -48,36 +48,38 @@ IRSource ExpansionInfo::ExpandSourceOperand(uint32_t i) {
     }
   }
   if (constants == kWriteNone) {
-    s.now = reg.Swizzled(swizzle);
+    now = now.Swizzled(swizzle);
   } else if (constants == kWriteAll && values[0] == values[1] && values[0] == values[2] && values[0] == values[3]) {
-    s.Apply(IrMovFloat, {IRSource::FloatBits(values[0])});
+    Apply(IrMovFloat, {IRSource::FloatBits(values[0])});
   } else {
-    s.Apply(IrMovFloat, {reg.Swizzled(swizzle)});
-    s.Step(IrMovFloat, constants, {IRSource::Literal(IRLiteral::Float, values[0], values[1], values[2], values[3])});
+    Apply(IrMovFloat, {now.Swizzled(swizzle)});
+    Step(IrMovFloat, constants, {IRSource::Literal(IRLiteral::Float, values[0], values[1], values[2], values[3])});
   }
+}
 
-  // Arithmetic
-  const bool bias = modifiers & ILOperand::Bias, twice = modifiers & ILOperand::TimesTwo;
-  if (modifiers & ILOperand::Invert) s.Apply(IrAddFloat, {-s.now, IRSource::Float(1)});
-  if (bias && twice) s.Apply(IrMulAddFloat, {s.now, IRSource::Float(2), IRSource::Float(-1)});
-  else if (bias) s.Apply(IrAddFloat, {s.now, IRSource::Float(-0.5f)});
-  else if (twice) s.Apply(IrMulFloat, {s.now, IRSource::Float(2)});
-  if (modifiers & ILOperand::Sign) {
-    s.Renew();
-    s.Apply(IrCmpSelGT, {s.now, IRSource::Float(0), s.now, IRSource::Float(1)});
-    s.Apply(IrCmpSelGE, {s.now, IRSource::Float(0), IRSource::Float(-1), s.now});
+void SourceSteps::Compute(const ILOperand& operand) {
+  const bool bias = operand.modifiers & ILOperand::Bias, twice = operand.modifiers & ILOperand::TimesTwo;
+  if (operand.modifiers & ILOperand::Invert) Apply(IrAddFloat, {-now, IRSource::Float(1)});
+  if (bias && twice) Apply(IrMulAddFloat, {now, IRSource::Float(2), IRSource::Float(-1)});
+  else if (bias) Apply(IrAddFloat, {now, IRSource::Float(-0.5f)});
+  else if (twice) Apply(IrMulFloat, {now, IRSource::Float(2)});
+  if (operand.modifiers & ILOperand::Sign) {
+    Renew();
+    Apply(IrCmpSelGT, {now, IRSource::Float(0), now, IRSource::Float(1)});
+    Apply(IrCmpSelGE, {now, IRSource::Float(0), IRSource::Float(-1), now});
   }
   if (const uint32_t k = operand.divisor(); k && k < 4) {       // x … by y, z or w: those stay
-    s.Renew();
+    Renew();
     constexpr uint32_t kDivided[] = {0, kWriteX, kWriteXY, kWriteXYZ};
-    s.Step(IrRecipIEEE, kWriteW, {s.now[k]});
-    s.Step(IrMulFloat, kDivided[k], {s.now, IRSource(s.temp, kSwizzleW)});
-    s.Step(IrMovFloat, MaskRemoveCommon(kWriteAll, kDivided[k]), {s.now});
-    s.Done();
+    Step(IrRecipIEEE, kWriteW, {now[k]});
+    Step(IrMulFloat, kDivided[k], {now, IRSource(temp, kSwizzleW)});
+    Step(IrMovFloat, MaskRemoveCommon(kWriteAll, kDivided[k]), {now});
+    Done();
   }
+}
 
-  // Signs
-  const Value kind = SourceOf(inst.opcode, i);
+// `copiesWords`: the instruction copies a double word by word. Only its upper one has a sign.
+void SourceSteps::Sign(const ILOperand& operand, Value kind, bool copiesWords) {
   const bool isWide = kind == Value::Double || kind == Value::Long, isHalf = kind == Value::Half;
   uint32_t negates = operand.negates();
   if (negates && negates != ILOperand::NegateAll && isWide)
@@ -86,49 +88,55 @@ IRSource ExpansionInfo::ExpandSourceOperand(uint32_t i) {
   for (uint32_t c = 0; c < 4; ++c)
     if (negates >> (4 * c + 3) & 1) negated = WithChannel(negated, c, 'w');
   const bool mixed = negated != kWriteNone && negated != kWriteAll;
-  const bool absolute = modifiers & ILOperand::Abs;
+  const bool absolute = operand.modifiers & ILOperand::Abs;
 
   if (kind == Value::Int || kind == Value::Short || kind == Value::Long) {
     const uint32_t subtract = kind == Value::Int ? IrSubInt : kind == Value::Short ? IrSubInt16 : IrI64SubInt;
     if (absolute) {
-      const IRSource value = s.now;
-      s.Renew();
-      s.Step(subtract, kWriteAll, {IRSource::Int(0), value});
-      const IRSource negative = IRSource(s.temp);
+      const IRSource value = now;
+      Renew();
+      Step(subtract, kWriteAll, {IRSource::Int(0), value});
+      const IRSource negative = IRSource(temp);
       if (kind == Value::Long) {
-        s.Renew();
-        s.Step(IrI64GeInt, kWriteAll, {value, IRSource::Int(0)});
-        s.Apply(IrCndEInt, {IRSource(s.temp).Swizzled(kSwizzleX), negative, value});
+        Renew();
+        Step(IrI64GeInt, kWriteAll, {value, IRSource::Int(0)});
+        Apply(IrCndEInt, {IRSource(temp).Swizzled(kSwizzleX), negative, value});
       } else {
-        s.Apply(kind == Value::Int ? IrMaxInt : IrMaxInt16, {negative, value});
+        Apply(kind == Value::Int ? IrMaxInt : IrMaxInt16, {negative, value});
       }
     }
     if (negated != kWriteNone) {
-      const IRSource value = s.now;
-      s.Renew();
-      if (mixed) s.Step(IrMovFloat, kWriteAll, {value});
-      s.Step(subtract, negated, {IRSource::Int(0), value});
-      s.Done();
+      const IRSource value = now;
+      Renew();
+      if (mixed) Step(IrMovFloat, kWriteAll, {value});
+      Step(subtract, negated, {IRSource::Int(0), value});
+      Done();
     }
   } else if (mixed) {
-    const IRSource value = absolute ? s.now.Abs() : s.now;
+    const IRSource value = absolute ? now.Abs() : now;
     const uint32_t move = isHalf ? IrMov16 : IrMovFloat;
-    s.Renew();
-    s.Step(absolute ? move : uint32_t(IrMovFloat), kWriteAll, {value});
-    s.Step(move, negated, {-value});
-    s.Done();
+    Renew();
+    Step(absolute ? move : uint32_t(IrMovFloat), kWriteAll, {value});
+    Step(move, negated, {-value});
+    Done();
   } else {
-    if (absolute) s.now = s.now.Abs();
-    if (negated != kWriteNone) s.now = -s.now;
-    // These copy a double word by word. Only its upper one has a sign.
-    if (i == 0 && (inst.opcode == IL_dabs || inst.opcode == IL_dclass) && (s.now.negate || s.now.absolute)) {
-      const IRSource value = s.now;
-      s.Renew();
-      s.Apply(IrMov64, {value});
+    if (absolute) now = now.Abs();
+    if (negated != kWriteNone) now = -now;
+    if (copiesWords && (now.negate || now.absolute)) {
+      const IRSource value = now;
+      Renew();
+      Apply(IrMov64, {value});
     }
   }
+}
 
-  if (modifiers & ILOperand::Clamp) {
+IRSource ExpansionInfo::ExpandSourceOperand(uint32_t i) {
+  const ILOperand& operand = inst.src[i];
+  SourceSteps s = {*this, ExpandRegister(operand)};
+  s.Select(operand);
+  s.Compute(operand);
+  s.Sign(operand, SourceOf(inst.opcode, i), i == 0 && (inst.opcode == IL_dabs || inst.opcode == IL_dclass));
+  if (operand.modifiers & ILOperand::Clamp) {
     const IRSource value = s.now;
     s.Renew();
     s.Step(IrMovFloat, kWriteAll, {value})->resultFlags |= IrResultClamp;

@@ -667,7 +667,7 @@ void ExpansionInfo::ExportOutputs() {
   else if (stage == SCStageVS || stage == SCStageDS) ExportVertex();
   if (compiler->stage() == SCStagePS) {
     if (ordered_.endsWithProgram) {
-      OpenFence(false, false, false, true, false);           // lanes may have returned from inside
+      OpenFence(FenceMemory);           // lanes may have returned from inside
       EmitInst(Export(ExportTo::Turn, 0, ordered_.left, 1));
     }
     ExportPixel();

@@ -333,7 +333,8 @@ bool ExpansionInfo::ExpandPhase() {
     case IL_hs_cp_phase: case IL_hs_fork_phase: case IL_hs_join_phase: {
       if (compiler->stage() != SCStageHS || isInPhase_) compiler->FatalError(SCFatalProgram);
       isInPhase_ = true;
-      if (phase_ != BeforePhases) OpenFence(true, true, false, cfg->vregs->Find(regtype::G, 0) != nullptr, false);
+      if (phase_ != BeforePhases)
+        OpenFence(FenceBarrier | FenceLds | (cfg->vregs->Find(regtype::G, 0) ? FenceMemory : 0));
       phase_ = inst.opcode == IL_hs_cp_phase     ? ControlPointPhase
                : inst.opcode == IL_hs_fork_phase ? ForkPhase
                                                  : JoinPhase;
@@ -371,34 +372,12 @@ bool ExpansionInfo::ExpandPhase() {
   return false;
 }
 
-// The factors lie among the patch's constants. The hardware wants those of the edges first, then those of the inside.
-void ExpansionInfo::FinishHull() {
+// The first lane of a patch hands the factors to the hardware: those of the edges first, then those of the inside. They
+// lie among the patch's constants. `sum`: what they add up to, or null.
+void ExpansionInfo::ExportFactors(const IRSource& patch, VRegInfo* sum, bool hasHeader, bool marks) {
   using C = PatchConstant;
-  if (isInPhase_) compiler->FatalError(SCFatalProgram);
-  IRCFG::Hull& hull = cfg->hull;
-  const bool marks = compiler->IsSwitchOn(Switch::NullWaveWorkaround);
-  if (marks) hull.markRegister = hull.constantRegisters++;
+  const IRCFG::Hull& hull = cfg->hull;
   constexpr uint32_t kEdges[3] = {2, 3, 4}, kFactors[3] = {2, 4, 6};
-  const uint32_t mode = compiler->limits->GetStageModeBits();
-  const bool hasHeader = mode != Never && compiler->limits->HasFactorHeader();
-  const IRSource patch(cfg->LoadInput(PatchInGroup), kSwizzleX), point(cfg->LoadInput(ControlPoint), kSwizzleX);
-  VRegInfo *first = NewTemp(), *sum = NewTemp(), *place = NewTemp(), *header = NewTemp(),
-           *memory = GetILRegister(regtype::LDS, 0);
-  Emit(IrOrInt, first, kWriteX, {patch, point});
-  const IRSource atPlace(place, kSwizzleX), all(sum, kSwizzleX), isOther(first, kSwizzleX);
-  if (mode == ForManyFactors) {                          // their sum lies behind what the patches have
-    VRegInfo* end =
-        AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::ConstantStart))},
-                          {PatchConstantOf(uint32_t(C::Patches)), PatchConstantOf(uint32_t(C::ConstantStride))}});
-    FlushQueuedInsts(false);
-    Emit(IrMovFloat, place, kWriteX, {IRSource(end, kSwizzleX)});
-    Emit(IrMovFloat, sum, kWriteX, {IRSource::Int(0)});
-    OpenIf(isOther, true);
-    Emit(IrLDSWrite, memory, kWriteAll, {atPlace, all, IRSource(memory)});
-    CloseIf();
-  }
-  OpenFence(true, true, false, false, false);
-  OpenIf(point, true);
   uint32_t next[2] = {0, kEdges[hull.domain]};
   VRegInfo* isSeen = NewTemp();
   if (marks) Emit(IrMovFloat, isSeen, kWriteX, {IRSource::Int(~0u)});
@@ -422,9 +401,73 @@ void ExpansionInfo::FinishHull() {
       Emit(IrAndInt, isSeen, kWriteX, {IRSource(isSeen, kSwizzleX), isPart});
     }
     ExportAt(ExportTo::Factor, own, 1, to);
-    if (mode == ForManyFactors) Emit(IrAddFloat, sum, kWriteX, {all, IRSource(own, kSwizzleX)});
+    if (sum) Emit(IrAddFloat, sum, kWriteX, {IRSource(sum, kSwizzleX), IRSource(own, kSwizzleX)});
   }
   if (marks) MarkPatch(isSeen);
+}
+
+// Registers in a row go from local memory to the same place in the buffer off the chip. A client may know that domain
+// programs don't ask for the factors.
+void ExpansionInfo::CopyOffChip(VRegInfo* from, uint32_t registers, bool areConstants) {
+  const IRCFG::Hull& hull = cfg->hull;
+  const bool leavesFactors = areConstants && compiler->IsSwitchOn(Switch::HsRemoveTessFactorWrites);
+  for (uint32_t i = 0; i < registers; ++i) {
+    const bool isFactor = std::any_of(hull.factors, hull.factors + hull.factorCount,
+                                      [i](const IRCFG::Hull::Factor& f) { return f.reg == i; });
+    if (leavesFactors && isFactor) {
+      FlushQueuedInsts(false);
+    } else {
+      VRegInfo *at = NewTemp(), *value = ReadShared(from).reg;
+      FlushQueuedInsts(false);
+      Emit(IrMovFloat, at, kWriteX, {IRSource(from, kSwizzleX)});
+      ExportAt(ExportTo::OffChip, value, 15, at);
+    }
+    Emit(IrAddInt, from, kWriteX, {IRSource(from, kSwizzleX), IRSource::Int(kRegisterBytes)});
+  }
+}
+
+// Each lane copies its control point, the first one also what the patch has once.
+void ExpansionInfo::CopyPatchOffChip(const IRSource& patch, const IRSource& point) {
+  using C = PatchConstant;
+  const IRCFG::Hull& hull = cfg->hull;
+  CopyOffChip(AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::PointStart))},
+                                {patch, PatchConstantOf(uint32_t(C::PatchStride))},
+                                {point, PatchConstantOf(uint32_t(C::PointStride))}}),
+              hull.passesPoints ? hull.passedRegisters : hull.pointRegisters, false);
+  OpenIf(point, true);
+  CopyOffChip(AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::ConstantStart))},
+                                {patch, PatchConstantOf(uint32_t(C::ConstantStride))}}),
+              hull.constantRegisters, true);
+  CloseIf();
+}
+
+void ExpansionInfo::FinishHull() {
+  using C = PatchConstant;
+  if (isInPhase_) compiler->FatalError(SCFatalProgram);
+  IRCFG::Hull& hull = cfg->hull;
+  const bool marks = compiler->IsSwitchOn(Switch::NullWaveWorkaround);
+  if (marks) hull.markRegister = hull.constantRegisters++;
+  const uint32_t mode = compiler->limits->GetStageModeBits();
+  const bool hasHeader = mode != Never && compiler->limits->HasFactorHeader();
+  const IRSource patch(cfg->LoadInput(PatchInGroup), kSwizzleX), point(cfg->LoadInput(ControlPoint), kSwizzleX);
+  VRegInfo *first = NewTemp(), *sum = NewTemp(), *place = NewTemp(), *header = NewTemp(),
+           *memory = GetILRegister(regtype::LDS, 0);
+  Emit(IrOrInt, first, kWriteX, {patch, point});
+  const IRSource atPlace(place, kSwizzleX), all(sum, kSwizzleX), isOther(first, kSwizzleX);
+  if (mode == ForManyFactors) {                          // their sum lies behind what the patches have
+    VRegInfo* end =
+        AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::ConstantStart))},
+                          {PatchConstantOf(uint32_t(C::Patches)), PatchConstantOf(uint32_t(C::ConstantStride))}});
+    FlushQueuedInsts(false);
+    Emit(IrMovFloat, place, kWriteX, {IRSource(end, kSwizzleX)});
+    Emit(IrMovFloat, sum, kWriteX, {IRSource::Int(0)});
+    OpenIf(isOther, true);
+    Emit(IrLDSWrite, memory, kWriteAll, {atPlace, all, IRSource(memory)});
+    CloseIf();
+  }
+  OpenFence(FenceBarrier | FenceLds);
+  OpenIf(point, true);
+  ExportFactors(patch, mode == ForManyFactors ? sum : nullptr, hasHeader, marks);
   if (mode == ForManyFactors) {
     Emit(IrRoundNearestEven, sum, kWriteX, {all});
     Emit(IrF2UInt, sum, kWriteX, {all});
@@ -437,7 +480,7 @@ void ExpansionInfo::FinishHull() {
 
   Emit(IrMovFloat, header, kWriteX, {IRSource::Int(1u << 31)});
   if (mode == ForManyFactors) {
-    OpenFence(true, true, false, false, false);
+    OpenFence(FenceBarrier | FenceLds);
     Emit(IrLDSRead, sum, kWriteX, {atPlace, IRSource(memory)});
     Emit(IrUInt2F, sum, kWriteX, {all});
     Emit(IrSetGTDx10, sum, kWriteX, {all, PatchConstantOf(uint32_t(C::FactorLimit))});
@@ -452,34 +495,7 @@ void ExpansionInfo::FinishHull() {
   if (mode == ForManyFactors) OpenIf(all, false);
   const bool skips = mode == Always && compiler->IsSwitchOn(Switch::HsSkipCulledPatches) && hull.factorCount && !marks;
   if (skips) OpenIf(IRSource(IsPatchSeen(), kSwizzleX), false);
-  // Each lane copies its control point, the first one also what the patch has once. A client may know that domain programs
-  // don't ask for the factors.
-  auto isFactor = [&](uint32_t reg) {
-    return compiler->IsSwitchOn(Switch::HsRemoveTessFactorWrites) &&
-           std::any_of(hull.factors, hull.factors + hull.factorCount, [reg](const IRCFG::Hull::Factor& f) { return f.reg == reg; });
-  };
-  auto copy = [&](VRegInfo* from, uint32_t registers, bool areConstants) {
-    for (uint32_t i = 0; i < registers; ++i) {
-      if (areConstants && isFactor(i)) {
-        FlushQueuedInsts(false);
-        Emit(IrAddInt, from, kWriteX, {IRSource(from, kSwizzleX), IRSource::Int(kRegisterBytes)});
-        continue;
-      }
-      VRegInfo *at = NewTemp(), *value = ReadShared(from).reg;
-      FlushQueuedInsts(false);
-      Emit(IrMovFloat, at, kWriteX, {IRSource(from, kSwizzleX)});
-      ExportAt(ExportTo::OffChip, value, 15, at);
-      Emit(IrAddInt, from, kWriteX, {IRSource(from, kSwizzleX), IRSource::Int(kRegisterBytes)});
-    }
-  };
-  copy(AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::PointStart))},
-                         {patch, PatchConstantOf(uint32_t(C::PatchStride))},
-                         {point, PatchConstantOf(uint32_t(C::PointStride))}}),
-       hull.passesPoints ? hull.passedRegisters : hull.pointRegisters, false);
-  OpenIf(point, true);
-  copy(AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::ConstantStart))},
-                         {patch, PatchConstantOf(uint32_t(C::ConstantStride))}}), hull.constantRegisters, true);
-  CloseIf();
+  CopyPatchOffChip(patch, point);
   if (skips) CloseIf();
   if (mode == ForManyFactors) CloseIf();
 }

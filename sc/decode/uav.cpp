@@ -199,7 +199,7 @@ bool ExpansionInfo::ExpandUavAccess() {
   VRegInfo* memory = UavMemory(id);
   if (isChosen) {
     uavChoice_ = TakeChoice(inst.words.srcs - 1, number);
-    OpenFence(false, false, false, true, false);  // it may be any of them: none may pass another one's accesses
+    OpenFence(FenceMemory);  // it may be any of them: none may pass another one's accesses
   }
   const bool mayDiffer = isChosen && inst.extended() & 1 << 20;
   OpenTurns(mayDiffer, {&uavChoice_});
@@ -229,7 +229,7 @@ bool ExpansionInfo::ExpandUavAccess() {
     ExpandUavAtomic(access.opcode, flags, id, uav, address);
   }
   CloseTurns(mayDiffer);
-  if (isChosen) OpenFence(false, false, false, true, false);
+  if (isChosen) OpenFence(FenceMemory);
   FlushQueuedInsts(true);
   return true;
 }
@@ -248,7 +248,7 @@ bool ExpansionInfo::ExpandUavCounter() {
   PrepareILDestination(inst.dst[0], 0);
   if (isChosen) {
     uavChoice_ = TakeChoice(inst.words.srcs - 1, number);
-    OpenFence(false, false, false, true, false);
+    OpenFence(FenceMemory);
   }
   VRegInfo *memory = UavMemory(id), *value = NewTemp();
   Emit(IrMovFloat, value, kWriteXY, {IRSource::Literal(IRLiteral::Integer, 1, 0, 0, 0)});
@@ -259,7 +259,7 @@ bool ExpansionInfo::ExpandUavCounter() {
   ChooseUav(atomic, flags);
   EmitInst(atomic);
   Emit(IrProjection, value, kWriteX, {IRSource(memory)});
-  if (isChosen) OpenFence(false, false, false, true, false);
+  if (isChosen) OpenFence(FenceMemory);
   WriteResult(IRSource(value, kSwizzleX));
   FlushQueuedInsts(true);
   return true;

@@ -196,8 +196,8 @@ void SCAssembler::BeginLine(const SCInst* inst, int32_t* line) {
 
 namespace {
 
-// Memory clauses: from a note to the next, memory instructions stand together. The notes have no code. So where a clause
-// begins or ends, some instruction must part it from other clauses, and from what isn't in it but would join it.
+// Memory clauses: from a note to the next, memory instructions stand together. The notes have no code. So where a
+// clause begins or ends, some instruction must part it from other clauses, and from what isn't in it but would join it.
 class ClauseWalk {
  public:
   bool edge = false, scalarEdge = false;           // of a clause, in front of the next instruction

@@ -198,6 +198,9 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   uint32_t EncodeExportTarget(const SCInstExport* inst);
   void Export(uint32_t enabled, uint32_t target, bool compressed, bool validMask, const uint32_t sources[4], bool done);
   uint32_t PackChannels(uint32_t opcode, uint32_t to, uint32_t first, uint32_t second, bool areHalves);
+  struct ExportChannels;
+  void WidenHalves(ExportChannels& from, uint32_t channels);
+  void PackPairs(uint32_t opcode, const ExportChannels& from, uint32_t (&pairs)[4]);
   void EncodeExportBlock(const SCInstExport* inst, uint32_t formatCode, bool validMask);
   void InsertExportMask();
   void FinishExports(uint32_t* code);

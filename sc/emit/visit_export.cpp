@@ -150,6 +150,71 @@ uint32_t SCAssembler::PackChannels(uint32_t opcode, uint32_t to, uint32_t first,
   return to;
 }
 
+// Where the values of an export are while its block is encoded.
+struct SCAssembler::ExportChannels {
+  uint32_t enabled = 0, registers[4] = {};
+  bool areHalves[2] = {};                       // of a register that both channels of a pair share
+  uint32_t scratch[4] = {}, scratchCount = 0;   // registers that are the export's now
+
+  bool low() const { return enabled & (X | Y); }
+  bool high() const { return enabled & (Z | W); }
+  uint32_t pairs() const { return (low() ? X | Y : 0) | (high() ? Z | W : 0); }
+};
+
+// Halves become whole values: in their own registers if these are the export's now, for others may still read them.
+// Where two share one, the upper half leaves it first.
+void SCAssembler::WidenHalves(ExportChannels& from, uint32_t channels) {
+  struct Half {
+    uint32_t reg;
+    bool isUpper;
+    bool operator==(const Half& other) const { return reg == other.reg && isUpper == other.isUpper; }
+  } halves[4];
+  uint32_t wide[4], count = 0, next = 0;
+  auto halfOf = [&](uint32_t i) { return Half{from.registers[i], i % 2 && from.areHalves[i / 2]}; };
+  auto find = [&](const Half& half) { return uint32_t(std::find(halves, halves + count, half) - halves); };
+  auto isSource = [&](uint32_t reg) {
+    return std::any_of(halves, halves + count, [reg](const Half& half) { return half.reg == reg; });
+  };
+  const uint32_t *scratch = from.scratch, *end = scratch + from.scratchCount;
+  for (bool isUpper : {true, false})
+    for (uint32_t i = 0; i < 4; ++i)
+      if (const Half own = halfOf(i); channels & from.pairs() & 1 << i && own.isUpper == isUpper && find(own) == count)
+        halves[count++] = own;
+  for (uint32_t k = 0; k < count; ++k) {
+    wide[k] = halves[k].reg;
+    if (halves[k].isUpper || std::find(scratch, end, wide[k]) == end) {
+      while (next < from.scratchCount && isSource(scratch[next])) ++next;
+      if (next == from.scratchCount) return Check(false);
+      wide[k] = scratch[next++];
+    }
+    if (halves[k].isUpper) WidenUpperHalf(wide[k], halves[k].reg);
+    else emitter_->EncodeVOP1(hw::v_cvt_f32_f16, wide[k], 256 + halves[k].reg);
+  }
+  for (uint32_t i = 0; i < 4; ++i)
+    if (const uint32_t k = find(halfOf(i)); k < count) from.registers[i] = wide[k];
+}
+
+void SCAssembler::PackPairs(uint32_t opcode, const ExportChannels& from, uint32_t (&pairs)[4]) {
+  const uint32_t *registers = from.registers, *scratch = from.scratch;
+  const bool* areHalves = from.areHalves;
+  const bool areSame =
+      registers[0] == registers[2] && registers[1] == registers[3] && areHalves[0] == areHalves[1];
+  if (from.enabled == All && areSame) {
+    pairs[0] = pairs[1] = PackChannels(opcode, scratch[0], registers[0], registers[1], areHalves[0]);
+  } else {
+    uint32_t first = scratch[0];                          // not one that the other pair still needs
+    if (from.low() && from.high())
+      for (uint32_t i = 0; i < 3; ++i)
+        if (scratch[i] != registers[2] && scratch[i] != registers[3]) {
+          first = scratch[i];
+          break;
+        }
+    if (from.low()) pairs[0] = PackChannels(opcode, first, registers[0], registers[1], areHalves[0]);
+    uint32_t second = from.low() && first == scratch[0] ? scratch[1] : scratch[0];
+    if (from.high()) pairs[1] = PackChannels(opcode, second, registers[2], registers[3], areHalves[1]);
+  }
+}
+
 void SCAssembler::EncodeExportBlock(const SCInstExport* inst, uint32_t formatCode, bool validMask) {
   const uint32_t budget = target->GetSpecialSgprCount();    // the block's size is this number, too
   const ExportFormat& format = kFormats[formatCode];
@@ -171,65 +236,31 @@ void SCAssembler::EncodeExportBlock(const SCInstExport* inst, uint32_t formatCod
     }
   };
 
-  uint32_t enabled = 0, registers[4] = {};
+  ExportChannels from;
+  uint32_t& enabled = from.enabled;
   for (uint32_t i = 0; i < 4; ++i)
-    if (inst->channels[i]) enabled |= 1 << i, registers[i] = EncodeVectorSrc(inst, i);
+    if (inst->channels[i]) enabled |= 1 << i, from.registers[i] = EncodeVectorSrc(inst, i);
   for (uint32_t i = 0; i < 4; ++i)                          // a channel that isn't written takes its neighbour's value
-    if (!(enabled >> i & 1)) registers[i] = registers[i ^ 1];
-  const bool areHalves[2] = {inst->SharesRegister(0), inst->SharesRegister(2)};
+    if (!(enabled >> i & 1)) from.registers[i] = from.registers[i ^ 1];
+  for (uint32_t i : {0, 1}) from.areHalves[i] = inst->SharesRegister(2 * i);
   if (compiler->IsSwitchOn(Switch::ZExportWorkaround) && enabled && !(enabled & X) &&
       inst->GetDst()->kind == kind::DepthTarget)
-    enabled |= X, registers[0] = 0;
+    enabled |= X, from.registers[0] = 0;
   const uint32_t none[4] = {};
 
-  const bool low = enabled & (X | Y), high = enabled & (Z | W);
-  const uint32_t there = (low ? X | Y : 0) | (high ? Z | W : 0);
-  uint32_t scratch[4] = {}, scratchCount = 0;
-  for (; scratchCount < 4 && inst->GetDst(scratchCount + 1); ++scratchCount)
-    scratch[scratchCount] = EncodeVectorDst(inst, scratchCount + 1);
-  // Halves become whole values: in their own registers if these are the export's now, for others may still read them.
-  // Where two share one, the upper half leaves it first.
-  auto widen = [&](uint32_t channels) {
-    struct Half {
-      uint32_t reg;
-      bool isUpper;
-      bool operator==(const Half& other) const { return reg == other.reg && isUpper == other.isUpper; }
-    } halves[4];
-    uint32_t wide[4], count = 0, next = 0;
-    auto halfOf = [&](uint32_t i) { return Half{registers[i], i % 2 && areHalves[i / 2]}; };
-    auto find = [&](const Half& half) { return uint32_t(std::find(halves, halves + count, half) - halves); };
-    auto isSource = [&](uint32_t reg) {
-      return std::any_of(halves, halves + count, [reg](const Half& half) { return half.reg == reg; });
-    };
-    for (bool isUpper : {true, false})
-      for (uint32_t i = 0; i < 4; ++i)
-        if (const Half own = halfOf(i); channels & there & 1 << i && own.isUpper == isUpper && find(own) == count)
-          halves[count++] = own;
-    for (uint32_t k = 0; k < count; ++k) {
-      wide[k] = halves[k].reg;
-      if (halves[k].isUpper || std::find(scratch, scratch + scratchCount, wide[k]) == scratch + scratchCount) {
-        while (next < scratchCount && isSource(scratch[next])) ++next;
-        if (next == scratchCount) return Check(false);
-        wide[k] = scratch[next++];
-      }
-      if (halves[k].isUpper) WidenUpperHalf(wide[k], halves[k].reg);
-      else emitter_->EncodeVOP1(hw::v_cvt_f32_f16, wide[k], 256 + halves[k].reg);
-    }
-    for (uint32_t i = 0; i < 4; ++i)
-      if (const uint32_t k = find(halfOf(i)); k < count) registers[i] = wide[k];
-  };
-
+  for (uint32_t& count = from.scratchCount; count < 4 && inst->GetDst(count + 1); ++count)
+    from.scratch[count] = EncodeVectorDst(inst, count + 1);
   if (formatCode == 0) {
     fill();
     if (EndsProgram(inst)) Export(0, kNoTarget, false, true, none, false);
     else pause(), pause();
   } else if (!format.packs || opcode == NONE) {
-    if (opcode != NONE) widen(format.channels);
+    if (opcode != NONE) WidenHalves(from, format.channels);
     uint32_t sources[4] = {}, places = 0, count = 0;
     for (uint32_t i = 0; i < 4; ++i) {
       if (!(format.channels >> i & 1)) continue;
       places |= (enabled >> i & 1) << count;
-      sources[count++] = registers[i];
+      sources[count++] = from.registers[i];
     }
     fill();
     Export(places, to, false, validMask, sources, false);
@@ -238,24 +269,11 @@ void SCAssembler::EncodeExportBlock(const SCInstExport* inst, uint32_t formatCod
     if (opcode != V_LSHLREV_B32 && !target->HasHardwareOpcode(opcode, false)) {
       Check(opcode == V_CVT_PKNORM_I16_F16 || opcode == V_CVT_PKNORM_U16_F16);
       opcode = opcode == V_CVT_PKNORM_I16_F16 ? V_CVT_PKNORM_I16_F32 : V_CVT_PKNORM_U16_F32;
-      widen(All);
+      WidenHalves(from, All);
     }
-    if (enabled == All && registers[0] == registers[2] && registers[1] == registers[3] && areHalves[0] == areHalves[1]) {
-      pairs[0] = pairs[1] = PackChannels(opcode, scratch[0], registers[0], registers[1], areHalves[0]);
-    } else {
-      uint32_t first = scratch[0];                          // not one that the other pair still needs
-      if (low && high)
-        for (uint32_t i = 0; i < 3; ++i)
-          if (scratch[i] != registers[2] && scratch[i] != registers[3]) {
-            first = scratch[i];
-            break;
-          }
-      if (low) pairs[0] = PackChannels(opcode, first, registers[0], registers[1], areHalves[0]);
-      uint32_t second = low && first == scratch[0] ? scratch[1] : scratch[0];
-      if (high) pairs[1] = PackChannels(opcode, second, registers[2], registers[3], areHalves[1]);
-    }
+    PackPairs(opcode, from, pairs);
     fill();
-    Export((low ? X | Y : 0) | (high ? Z | W : 0), to, true, validMask, pairs, false);
+    Export(from.pairs(), to, true, validMask, pairs, false);
   }
   emitter_->counting = counting;
 }

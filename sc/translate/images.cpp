@@ -175,6 +175,33 @@ void IRTranslator::MarkReads(const IRInst* inst, uint32_t flags) {
     if (inst->WritesChannel(c)) mark(reads.channels[c], id);
 }
 
+// Four texels' values of one channel.
+void IRTranslator::GatherResult(SCInstImage* image, const IRInst* inst, uint32_t flags) {
+  if (flags & Packed) {           // how many dwords come: by the format
+    constexpr uint8_t kDwords[2][8] = {{0, 1, 2, 2, 4, 4, 4, 4}, {0, 2, 4, 4}};
+    const uint32_t count = kDwords[image->opcode == op::IMAGE_GATHER8H_PCK][inst->packedFormat() & 7];
+    if (!count) compiler->FatalError(SCFatalProgram);
+    for (uint32_t c = 0; c < count; ++c) image->channels[c] = 1;
+  } else {
+    image->channels[inst->gatheredChannel() & 3] = 1;
+  }
+  build::Add(image, VectorTemp(4 + HasStatus(image)));
+  for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, image->GetDst(), 4 * c);
+}
+
+// A byte each.
+SCOperand* IRTranslator::PackTexelOffsets(const IRInst* inst, uint32_t source) {
+  SCOperand* all = nullptr;
+  for (uint32_t c = 0; c < GradientCount(inst->imageDimension()); ++c) {
+    SCInst* part = Build(compiler, op::V_AND_B32, VectorTemp(), 0x3F);
+    SetSource(part, 1, inst, source, c);
+    SCOperand* bits = Place(part)->GetDst();
+    if (c) bits = Emit(op::V_LSHL_B32, VectorTemp(), bits, 8 * c)->GetDst();
+    all = all ? Emit(op::V_OR_B32, VectorTemp(), all, bits)->GetDst() : bits;
+  }
+  return all;
+}
+
 void IRTranslator::ImageRead(IRInst* inst) {
   const ImageForm& form = *FormOf(inst->opcode());
   MarkReads(inst, form.flags);
@@ -216,15 +243,7 @@ void IRTranslator::ImageRead(IRInst* inst) {
   if (isFixed) {
     address.Add(texels);
   } else if (offset) {
-    SCOperand* all = nullptr;
-    for (uint32_t c = 0; c < GradientCount(dimension); ++c) {
-      SCInst* part = Build(compiler, op::V_AND_B32, VectorTemp(), 0x3F);
-      SetSource(part, 1, inst, offset, c);
-      SCOperand* bits = Place(part)->GetDst();
-      if (c) bits = Emit(op::V_LSHL_B32, VectorTemp(), bits, 8 * c)->GetDst();
-      all = all ? Emit(op::V_OR_B32, VectorTemp(), all, bits)->GetDst() : bits;
-    }
-    address.Add(all);
+    address.Add(PackTexelOffsets(inst, offset));
   }
   image->hasOffsets = offset || isFixed;
   constexpr uint32_t kX = 0, kZ = 2, kW = 3;
@@ -253,17 +272,8 @@ void IRTranslator::ImageRead(IRInst* inst) {
 
   image->signedTexels = inst->imageFormat() == FormatSint;
   image->unsignedTexels = inst->imageFormat() == FormatUint;
-  if (flags & (Gather | Packed)) {  // four texels' values of one channel
-    if (flags & Packed) {           // how many dwords come: by the format
-      constexpr uint8_t kDwords[2][8] = {{0, 1, 2, 2, 4, 4, 4, 4}, {0, 2, 4, 4}};
-      const uint32_t count = kDwords[made->opcode == op::IMAGE_GATHER8H_PCK][inst->packedFormat() & 7];
-      if (!count) compiler->FatalError(SCFatalProgram);
-      for (uint32_t c = 0; c < count; ++c) image->channels[c] = 1;
-    } else {
-      image->channels[inst->gatheredChannel() & 3] = 1;
-    }
-    build::Add(made, VectorTemp(4 + HasStatus(image)));
-    for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, made->GetDst(), 4 * c);
+  if (flags & (Gather | Packed)) {
+    GatherResult(image, inst, flags);
   } else if (flags & Compare && !compiler->IsSwitchOn(Switch::SampleCompareFullMask)) {  // one value in all channels
     image->channels[0] = 1;
     build::Add(made, VectorTemp(1 + HasStatus(image)));

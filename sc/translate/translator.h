@@ -278,6 +278,8 @@ class IRTranslator {
   static SCElementKind KindOfHalf(int32_t table);
   static bool HasStatus(const SCInstImage* image) { return image->imageFlags & SCInstImage::Tfe; }
   void ImageResult(SCInstImage* image, const IRInst* inst);
+  void GatherResult(SCInstImage* image, const IRInst* inst, uint32_t flags);
+  SCOperand* PackTexelOffsets(const IRInst* inst, uint32_t source);
   void MarkNullResource(SCInst* load, const IRInst* inst);
   void ImageUav(IRInst* inst, uint32_t opcode, uint32_t atomicKind);
 
