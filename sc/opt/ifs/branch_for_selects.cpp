@@ -7,6 +7,7 @@
 #include "sc/analysis/movement.h"
 #include "sc/core/bitset.h"
 #include "sc/core/build.h"
+#include "sc/eval/float.h"
 #include "sc/opt/ifs/passes.h"
 
 namespace sc {
@@ -46,10 +47,25 @@ class SCSelectToBranch {
 
   static bool IsUniform(const SCInst* compare) {
     const SCInstVectorAlu* alu = compare->AsVectorAlu();
-    if (alu->srcNeg | alu->srcAbs | alu->srcSignExtend | alu->srcZeroExtend) return false;
-    for (uint32_t i = 0; i < 2; ++i)
+    if (alu->srcAbs | alu->srcSignExtend | alu->srcZeroExtend || compare->GetCondition() == CondClass) return false;
+    for (uint32_t i = 0; i < 2; ++i) {
       if (!compare->GetSrc(i)->IsImm() && compare->GetSrc(i)->kind != kind::ScalarTemp) return false;
-    return compare->GetCondition() <= CondLessEqual;
+      if (compare->GetSrcNeg(i) && (compare->row().srcType != SCTypeFloat || !compare->GetSrc(1 - i)->IsImm()))
+        return false;
+    }
+    return true;
+  }
+
+  // Branches have no modifiers: -a < 3 is a > -3.
+  static void TakeNegation(SCInst* branch, const SCInst* compare) {
+    for (uint32_t i = 0; i < 2; ++i) {
+      if (!compare->GetSrcNeg(i)) continue;
+      branch->SetSrcNeg(i, false);
+      const uint64_t value = branch->GetSrc(1 - i)->imm;
+      if (compare->opcode == op::V_CMP_F64) branch->SetSrcImm64(1 - i, value ^ Float64::kSign);
+      else branch->SetSrcImm(1 - i, uint32_t(value) ^ uint32_t(Float32::kSign));
+      branch->AsInternalCF()->condition = MirrorCondition(branch->GetCondition());
+    }
   }
 
   // What computes source i of the select, for it alone; in the order of the block, the last one first.
@@ -94,6 +110,7 @@ class SCSelectToBranch {
     IfThenElse* region = cfg_->CreateIfThenElse(select->block, select);
     SCInst* branch =
         Build(compiler_, opcode, SrcOf(compare, 0), SrcOf(compare, 1), SCCondition(compare->GetCondition()));
+    TakeNegation(branch, compare);
     branch->origin = select->origin;
     region->entry->Append(branch);
     SCInst* chosen = Build(compiler_, op::V_MOV_B32, VectorTemp(), SrcOf(select, 1));
