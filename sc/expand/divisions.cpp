@@ -51,6 +51,8 @@ class Division : public Steps {
         unit_(scalar_ ? kScalar : kVector) {}
 
   void Run() {
+    const SCOperand* y = inst_->GetSrc(1);
+    if (y->IsImm() && (division_.bits == 64 ? y->imm : Constant(1)) == 1) return DivideByOne();
     if (division_.bits == 64) return Finish64(division_.isSigned ? Signed64() : Unsigned64(Read64(0), Read64(1)));
     const bool narrow = division_.bits == 16;
     SCInst* result = division_.isSigned ? Signed() : Unsigned(Read(0), ReadDivisor(), narrow ? 0xFFFF : ~0u);
@@ -63,6 +65,12 @@ class Division : public Steps {
   SCInst* Do(uint32_t opcode, const Parts&... parts) {
     return e.list.Append(opcode, scalar_ ? ScalarTemp() : VectorTemp(), parts...);
   }
+  void DivideByOne() {
+    if (division_.bits == 64)
+      return Finish64(division_.remainder ? Wide{Do(V_MOV_B32, 0), Do(V_MOV_B32, 0)} : Read64(0));
+    Finish(division_.remainder ? Do(unit_.move, 0) : division_.bits == 16 ? Extended(0, 2, false) : Read(0));
+  }
+
   // ---- 16 and 32 bits
 
   template <class A, class Yes, class No>

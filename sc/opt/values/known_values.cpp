@@ -171,6 +171,8 @@ Value SCValueFacts::RangeOf(const SCInst* inst, uint32_t i) const {
   if (!source.opnd || inst->GetSrcNeg(i) || inst->GetSrcAbs(i) || source.size > 4) return Value::Any();
   if (source.size < 4) {
     const uint32_t extend = inst->GetSrcExtend(i) ? inst->GetSrcExtend(i) : inst->SrcNeedsExtension(i);
+    const uint32_t bits = 8 * source.size, number = source.opnd->IsImm() ? source.opnd->immLow : ~0u;
+    if (number < 1u << (bits - 1)) return Value::Number(number, number);   // however it is extended
     return extend == 1 ? Value::Number(0, (1u << 8 * source.size) - 1) : Value::Any();
   }
   return RangeOfPart(source.opnd, source.subloc);

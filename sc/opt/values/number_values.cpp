@@ -389,12 +389,16 @@ class Simplifier {
     auto isNumber = [](const Value& v, uint32_t number) { return v.state == Value::Constant && v.low == number; };
     switch (inst->opcode) {
       case V_ADD_U32: case V_ADD_I32: case V_ADD_CO_U32: case S_ADD_U32: case S_ADD_I32:
-      case V_OR_B32: case S_OR_B32: case V_XOR_B32: case S_XOR_B32:
+      case V_OR_B32: case S_OR_B32: case V_XOR_B32: case S_XOR_B32: case V_ADD_U16: case V_ADD_I16: case V_MAX_U16:
         return isNumber(b, 0) ? 0 : isNumber(a, 0) ? 1 : -1;
       case V_SUB_U32: case V_SUB_I32: case V_SUB_CO_U32: case S_SUB_U32: case S_SUB_I32:
-      case V_LSHL_B32: case S_LSHL_B32: case V_LSHR_B32: case S_LSHR_B32: case V_ASHR_I32: case S_ASHR_I32:
+      case V_SUB_U16: case V_SUB_I16:
         return isNumber(b, 0) ? 0 : -1;
-      case V_MUL_LO_U32: case V_MUL_LO_I32: case S_MUL_I32: return isNumber(b, 1) ? 0 : isNumber(a, 1) ? 1 : -1;
+      case V_LSHL_B32: case S_LSHL_B32: case V_LSHR_B32: case S_LSHR_B32: case V_ASHR_I32: case S_ASHR_I32:
+      case V_LSHL_B16: case V_LSHR_B16: case V_ASHR_I16:
+        return isNumber(b, 0) || isNumber(a, 0) ? 0 : -1;
+      case V_MUL_LO_U32: case V_MUL_LO_I32: case S_MUL_I32: case V_MUL_LO_U16: case V_MUL_LO_I16:
+        return isNumber(b, 1) || isNumber(a, 0) ? 0 : isNumber(a, 1) || isNumber(b, 0) ? 1 : -1;
       case V_AND_B32: case S_AND_B32:
         if (b.state == Value::Constant && !(BitsUpTo(a.high) & ~b.low)) return 0;
         return a.state == Value::Constant && !(BitsUpTo(b.high) & ~a.low) ? 1 : -1;
@@ -417,9 +421,14 @@ class Simplifier {
   void ReplaceByMove(SCInst* inst, uint32_t i) {
     const SCSource& source = inst->src(i);
     const bool toVector = inst->GetDst()->IsVectorRegister();
-    if (source.size != 4 || inst->GetSrcNeg(i) || inst->GetSrcAbs(i)) return;
+    if ((source.size != 4 && source.size != 2) || inst->GetSrcNeg(i) || inst->GetSrcAbs(i)) return;
     if (!toVector && !source.opnd->IsImm() && !source.opnd->IsScalarRegister()) return;
-    Put(inst, Build(compiler_, toVector ? V_MOV_B32 : S_MOV_B32, To(inst), SrcOf(inst, i)));
+    SCInst* move = Build(compiler_, toVector ? V_MOV_B32 : S_MOV_B32, To(inst), SrcOf(inst, i));
+    if (inst->GetSrcSizeLimit(i) == 2) {                     // the upper half of the result is clear
+      if (source.opnd->IsImm()) move->SetSrcImm(0, source.opnd->immLow & 0xFFFF);
+      else move->SetSrcSize(0, 2);
+    }
+    Put(inst, move);
   }
 
   // Behind a loop, a vector holds what each lane had when it left; a scalar that it was computed from doesn't.
