@@ -559,7 +559,8 @@ bool find_conversion(const operand& op, il_type* type, conversion_occasion occas
   found.is_explicit = occasion == co_cast;
   if (op.kind == ok_indefinite_function) {
     il_type* referenced = is_reference_type(type) ? skip_typerefs(type)->pointed_type : nullptr;
-    if (referenced && own_qualifiers(referenced) & tq_const && !is_function_type(referenced)) {
+    const bool takes_values = referenced && (own_qualifiers(referenced) & tq_const || is_rvalue_reference_type(type));
+    if (takes_values && !is_function_type(referenced)) {
       const bool is_found = find_conversion(op, rvalue_type_of(referenced), occasion, found);
       found.binds_to_temporary = is_found;               // a pointer that has the function's address
       return is_found;

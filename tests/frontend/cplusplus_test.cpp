@@ -70,11 +70,12 @@ TEST(CPlusPlus, RvalueReferencesAndNullptr) {
           char (&f(S &&))[1]; char (&f(const S &))[2]; char (&f(S &))[3];
           char (&g(const int &))[2]; char (&g(int &&))[1]; int i;
           char (&h(const char *const &))[2]; char (&h(const char *&&))[1]; char *p;
+          int over(int); int over(char, int); template <class T> char (&o(T (*&&)(int)))[3]; char (&q(int (*&&)(int)))[4];
           struct Only { Only(Only &&); Only(); }; Only only(); struct Has { S s; }; Has has();
           void test() {
             IS(sizeof(f(make())) == 1) IS(sizeof(f(move(s))) == 1) IS(sizeof(f(s)) == 3) IS(sizeof(f(c)) == 2)
             IS(sizeof(g(3)) == 1) IS(sizeof(g(i)) == 2) IS(sizeof(g((int &&)i)) == 1)
-            IS(sizeof(h(p)) == 2) IS(sizeof(f(static_cast<Has &&>(has()).*&Has::s)) == 1)
+            IS(sizeof(o(&over)) == 3 && sizeof(q(over)) == 4) IS(sizeof(h(p)) == 2) IS(sizeof(f(static_cast<Has &&>(has()).*&Has::s)) == 1)
             IS(sizeof(f(static_cast<S &&>(s))) == 1)
             S &&r = make(); IS(sizeof(f(r)) == 3) S a(r), b(move(a)); a = make(); Only o(only()); Has h = has();
           })",
