@@ -270,6 +270,7 @@ class Simplifier {
       IRInst* definition = source.parm();
       if (!definition->IsValueInst()) return;
       const uint32_t used = isPrevious ? SelectorFlags(source.swizzle) : inst->GetSrcChannelUsage(i, inst->GetDstMask());
+      source.swizzle = SwizzleSelect(source.swizzle, used);          // equal sources look the same
       const uint32_t read = SelectedChannelFlags(SwizzleSelect(source.swizzle, used));
       const uint32_t written = WrittenFlags(definition->GetDstMask());
       if (!read) return;

@@ -270,6 +270,9 @@ TEST(OldIrSimplify, Rules) {
        "IrLDSWrite IrAddInt IrLDSWrite IrMovFloat IrUavStore"},
       {"lds_store_id(1) r0.x, r0.y\nlds_add_id(1) r0.x, r0.y\nlds_load_id(1) r2.x, r0.x\nuav_raw_store_id(0) mem0.x, r0.x, r2.x",
        "IrLDSWrite IrLDSAtomicU32 IrLDSRead IrUavStore"},
+      // x is x, read directly or by way of a copy.
+      {"uav_raw_load_id(0) r1, r0.x\nmov r2, r1.yxzw\nixor r1.x, r1.x, r2.y\nuav_raw_store_id(0) mem0.x, r0.x, r1.x",
+       "IrMovFloat IrUavStore"},
       // Who wants no exact results has x · 0 + y = y, -1 · x = -x and x - x = 0 for any x.
       {"mad r1.x, r0.x, l0.x, r0.y\nmul r1.x, r1.x, l2.w\nsub r2.x, r0.z, r0.z\nadd r1.x, r1.x, r2.x\n"
        "uav_raw_store_id(0) mem0.x, r0.x, r1.x",
