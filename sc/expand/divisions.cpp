@@ -293,8 +293,11 @@ class Division : public Steps {
     };
     const Wide x = Read64(0), y = Read64(1);
     SCInst* signX = Do(V_ASHR_I32, x.high, 31);
-    if (const uint64_t d = PowerOfTwo(); int64_t(d) > 0 && !division_.remainder)
-      return Shifted(V_ASHR_I64, Add(x, Do(V_AND_B32, signX, uint32_t(d - 1)), Do(V_AND_B32, signX, uint32_t((d - 1) >> 32))), d);
+    if (const uint64_t d = PowerOfTwo(); int64_t(d) > 0) {
+      const Wide raised = Add(x, Do(V_AND_B32, signX, uint32_t(d - 1)), Do(V_AND_B32, signX, uint32_t((d - 1) >> 32)));
+      if (!division_.remainder) return Shifted(V_ASHR_I64, raised, d);
+      return Subtract(x, {Do(V_AND_B32, raised.low, uint32_t(-d)), Do(V_AND_B32, raised.high, uint32_t(-d >> 32))});
+    }
     SCInst* signY = Do(V_ASHR_I32, y.high, 31);
     const Wide magnitude = Unsigned64(negatedWhere(signX, x), negatedWhere(signY, y));
     const Wide result = negatedWhere(division_.remainder ? signX : Do(V_XOR_B32, signX, signY), magnitude);
