@@ -339,6 +339,7 @@ const StepOrder kStepOrder[] = {
     {"schedule", "free registers of loop values", "what has been put last must stay there"},
     {"find branches out of reach", "set float modes", "long jumps have no float mode"},
     {"set float modes", "keep masks in VCC", "a change of mode must not stand between a mask and its reader"},
+    {"keep private memory in registers", "remove branches", "jumps then go past phis, and uses don't show all readers"},
     {},
 };
 
