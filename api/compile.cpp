@@ -210,7 +210,7 @@ VtcError compileIlText(CompilerHandle* compiler, BinaryHandle* binary, VtcLogFun
                        std::string_view text) {
   GpuBackEndPhase phase(compiler, binary, log);
   int failed = 0;
-  host::withRoomOnStack([&] { failed = phase.compileKernel(std::string(text), "main"); });
+  host::withRoomOnStack([&] { failed = phase.compileKernel(std::string(text)); });
   phase.flushLog();
   if (failed) return VTC_FRONTEND_FAILURE;
   if (!hasFlag(binary, VTC_BIF_KEEP_ZORIL))

@@ -45,10 +45,8 @@ void freeBuildOptions(BinaryHandle* binary) {
   binary->buildOptions = nullptr;
 }
 
-void ParsedOptions::setGiven(Option option, bool given) {
-  const uint32_t bit = 1u << unsigned(option) % 32;
-  uint32_t& word = givenOptions[unsigned(option) / 32];
-  word = given ? word | bit : word & ~bit;
+void ParsedOptions::setGiven(Option option) {
+  givenOptions[unsigned(option) / 32] |= 1u << unsigned(option) % 32;
 }
 
 void BuildOptions::setDumpBase(const char* targetName) {

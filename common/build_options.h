@@ -95,7 +95,7 @@ struct ParsedOptions {
   bool isGiven(Option option) const {
     return givenOptions[unsigned(option) / 32] >> unsigned(option) % 32 & 1;
   }
-  void setGiven(Option option, bool given = true);
+  void setGiven(Option option);
 };
 
 // The options of one binary: see buildOptionsOf.

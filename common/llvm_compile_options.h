@@ -33,7 +33,7 @@ struct LlvmCompileOptions {
   bool noSignedZeros = false;
   bool finiteMathOnly = false;
   bool fastRelaxedMath = false;
-  uint32_t unrollThreshold = 100;
+  uint32_t unrollThreshold = 0;
   uint32_t unrollCount = 0;
   bool unrollAllowPartial = true;
   uint32_t memCombineMaxVecGen = 16;

@@ -17,8 +17,6 @@
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/driver/command_line.h"
-#include "frontend/expressions/state.h"
-#include "frontend/folding/state.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
@@ -88,8 +86,6 @@ struct unit_state {
   statement_state statements;
   kernel_variable_state kernel_variables;
   pack_state packing;
-  expression_state expressions;
-  folding_state folds;
   overloading_state overloading;
   class_state classes;
   template_state templates;
@@ -162,8 +158,6 @@ thread_local declarator_state& declarators = state->unit.declarators;
 thread_local statement_state& statements = state->unit.statements;
 thread_local kernel_variable_state& kernel_variables = state->unit.kernel_variables;
 thread_local pack_state& packing = state->unit.packing;
-thread_local expression_state& expressions = state->unit.expressions;
-thread_local folding_state& folds = state->unit.folds;
 thread_local overloading_state& overloading = state->unit.overloading;
 thread_local class_state& classes = state->unit.classes;
 thread_local template_state& templates = state->unit.templates;

@@ -167,12 +167,12 @@ bool GpuBackEndPhase::compileIlBinary(const IlTokens& il, const std::string& ker
   return true;
 }
 
-int GpuBackEndPhase::compileKernel(const std::string& ilText, const std::string& kernel) {
+int GpuBackEndPhase::compileKernel(const std::string& ilText) {
   // The strategy "automatic" looks at what the code generator says about the kernel.
   uint32_t& strategy = options->values.scras;
   if (strategy == 4) strategy = hasMemboundLine(ilText) ? 2 : 0;
   const std::unique_ptr<ScDriver> driver = createScDriver(*this);
-  return !driver || !assembleKernel(ilText, kernel, *driver);
+  return !driver || !assembleKernel(ilText, "main", *driver);
 }
 
 // ---- Conversions and listings

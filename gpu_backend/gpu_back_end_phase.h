@@ -28,7 +28,7 @@ class GpuBackEndPhase final : public BackEndPhase {
 
   // These return 0 on success, 1 on failure. What a failed one has stored stays in the binary.
   int assemble(std::string_view programText) override;
-  int compileKernel(const std::string& ilText, const std::string& kernel);  // IL text that came as input
+  int compileKernel(const std::string& ilText);  // IL text that came as input
 
   // False: the log says why.
   bool ilTextToBinary(const std::string& text, IlTokens& il);

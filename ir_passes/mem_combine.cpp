@@ -146,8 +146,8 @@ INITIALIZE_PASS_DEPENDENCY(ScalarEvolutionWrapperPass)
 INITIALIZE_PASS_END(MemCombine, "zormemcombine", "ZOR Memory vectorizer", false, false)
 INITIALIZE_PASS(ZORMemoryCombined, "memory-combined", "Let optimisers in behind the memory vectorizer", false, false)
 FunctionPass* createZORMemoryCombinedPass() { return new ZORMemoryCombined; }
-FunctionPass* createMemCombinePass(unsigned maxWidth, unsigned minAlignment) {
-  return new MemCombine(maxWidth, minAlignment, /*marks=*/true);
+FunctionPass* createMemCombinePass(unsigned maxWidth) {
+  return new MemCombine(maxWidth, /*alignment=*/4, /*marks=*/true);
 }
 
 bool MemCombine::runOnFunction(Function& function) {

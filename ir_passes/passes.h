@@ -30,7 +30,7 @@ void initializeOpenCLPasses();                       // all of them, and those o
 std::string findUnknownPass(llvm::StringRef names);  // with colons between them. Empty: there are passes for all
 
 std::pair<llvm::FunctionPass*, llvm::FunctionPass*> createKeepCallsPasses();  // to stand around one that copies blocks
-llvm::FunctionPass* createMemCombinePass(unsigned maxWidth, unsigned minAlignment);  // bytes
+llvm::FunctionPass* createMemCombinePass(unsigned maxWidth);  // bytes
 llvm::FunctionPass* createMergeRepeatedPass();
 llvm::ModulePass* createScalarReplArrayElemPass(unsigned bankWidth, unsigned maxElementSize);  // bytes
 llvm::FunctionPass* createShortMemoryDependencePass();

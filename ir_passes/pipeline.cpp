@@ -56,7 +56,7 @@ ADD(moveOutOfLoops, createLICMPass())
 ADD(unswitchLoops, createLoopUnswitchPass(/*OptimizeForSize=*/true))  // no copies: GPUs run them one after the other
 ADD(splitLocalArrays, createScalarReplArrayElemPass(r.options->targetFamilyId < 3 ? 4 : 8,
                                                     r.options->arrayElemReplThreshold))
-ADD(combineMemory, createMemCombinePass(r.options->memCombineMaxVecGen, /*minAlignment=*/4))
+ADD(combineMemory, createMemCombinePass(r.options->memCombineMaxVecGen))
 #undef ADD
 
 // Both copy small blocks.

@@ -127,9 +127,9 @@ Size3 sizeOf(const MDNode& node) {
 // The nodes of one kernel by their names.
 using Nodes = StringMap<const MDNode*>;
 
-Nodes nodesOf(const MDNode& list, unsigned first) {
+Nodes nodesOf(const MDNode& list) {
   Nodes nodes;
-  for (unsigned i = first; i < list.getNumOperands(); ++i)
+  for (unsigned i = 1; i < list.getNumOperands(); ++i)
     if (const auto* node = dyn_cast_or_null<MDNode>(list.getOperand(i)))
       if (const StringRef name = textOf(node, 0); !name.empty()) nodes.try_emplace(name, node);
   return nodes;
@@ -160,7 +160,7 @@ KernelInfo infoOf(const Function& kernel, StringRef signature, const MDNode* lis
   for (const Argument& argument : kernel.args()) info.arguments[argument.getArgNo()].name = argument.getName().str();
   if (!list) return info;
 
-  const Nodes nodes = nodesOf(*list, 1);
+  const Nodes nodes = nodesOf(*list);
   if (const MDNode* node = nodes.lookup("reqd_work_group_size")) info.requiredSize = sizeOf(*node);
   if (const MDNode* node = nodes.lookup("work_group_size_hint")) info.sizeHint = sizeOf(*node);
   if (const MDNode* node = nodes.lookup("reqd_work_region_size")) info.requiredRegion = sizeOf(*node);
@@ -170,7 +170,7 @@ KernelInfo infoOf(const Function& kernel, StringRef signature, const MDNode* lis
       info.vecTypeIsSigned = numberOf(node, 2);
     }
   if (const MDNode* own = nodes.lookup("cl-kernel-arg-info")) {
-    readOwnArguments(nodesOf(*own, 1), signature, info);
+    readOwnArguments(nodesOf(*own), signature, info);
     return info;
   }
   const MDNode* baseTypes = nodes.lookup("kernel_arg_base_type");

@@ -52,12 +52,12 @@ FILE* open_input_file(const char* name, file_open_status& status) {
   return open_file_with_status(name, "rb", status);
 }
 
-FILE* open_output_file(const char* name, bool binary, bool update, file_open_status& status) {
+FILE* open_output_file(const char* name, bool binary, file_open_status& status) {
   if (is_primary_source_file(name)) {
     status = {file_open_status::invalid_name, 0};
     return nullptr;
   }
-  return open_file_with_status(name, update ? binary ? "w+b" : "w+" : binary ? "wb" : "w", status);
+  return open_file_with_status(name, binary ? "wb" : "w", status);
 }
 
 bool close_file_with_status(FILE* file, int& error_number) {

@@ -17,8 +17,7 @@ struct file_open_status {
 FILE* open_file_with_status(const char* name, const char* mode, file_open_status& status);
 FILE* open_source_file(const char* name, file_open_status& status);
 FILE* open_input_file(const char* name, file_open_status& status);
-FILE* open_output_file(const char* name, bool binary, bool update,
-                       file_open_status& status);            // never the primary source
+FILE* open_output_file(const char* name, bool binary, file_open_status& status);            // never the primary source
 bool close_file_with_status(FILE* file, int& error_number);  // true: something wasn't written; leaves stdout open
 void remove_file(const char* name);                                  // a catastrophe when it can't be done
 

@@ -23,7 +23,7 @@ void c_gen_back_end(void*) { c_gen_state().gen_c_translation_unit(opt.output_nam
 c_gen_state::c_gen_state() : is_c(!opt.opencl_level) {}
 
 void c_gen_state::gen_c_translation_unit(const char* file_name) {
-  output_file = file_name ? open_output_file_or_report(file_name, false, false, 0, msg_file_generated_c) : stdout;
+  output_file = file_name ? open_output_file_or_report(file_name, false, 0, msg_file_generated_c) : stdout;
   il_scope* scope = il.header.primary_scope;
   text = std::string("/* Translated by the Tav C++/C front end (version ") + il.header.il_version + ") */\n/* " +
          time_text(job.start_time) + " */\n";

@@ -76,9 +76,9 @@ symbol* function_with_params(symbol* s, il_type* type) {
 
 namespace {
 
-symbol* add_member(symbol_kind kind, locator& name, symbol* known) {
+symbol* add_member(locator& name, symbol* known) {
   symbol* set;
-  return add_overload_of(kind, name, known, set);
+  return add_overload_of(sk_member_function, name, known, set);
 }
 
 // What an error hides may be another type each time.
@@ -112,11 +112,12 @@ symbol* enter_member_function(const open_class& in, il_type* type, locator& name
   }
   // T f(); int f(); are the same in some instances of a template.
   if (same && (instance_around(in.class_type) || f_types_are_compatible(same->routine->type, type) ||
-               overload_distinguishable(known, type, false, m)))
+               overload_distinguishable(known, type, m)))
     report_repeated_member(name.position, same);
-  else if (is_function && signature_is_known(type, name.is_conversion_name) && !overload_distinguishable(known, type, false, m))
+  else if (is_function && signature_is_known(type, name.is_conversion_name) &&
+           !overload_distinguishable(known, type, m))
     error_at(m, name.position);
-  else if (is_function) return add_member(sk_member_function, name, known);
+  else if (is_function) return add_member(name, known);
   name = error_locator();
   return enter_symbol(sk_member_function, name, scopes.scope_depth, true);
 }

@@ -47,7 +47,7 @@ class using_scanner {
 
  private:
   void enter_unknown(const symbol& found) {
-    symbol* s = enter_copy_of_symbol(&found, scopes.scope_depth, true);
+    symbol* s = enter_copy_of_symbol(&found, scopes.scope_depth);
     s->position = name_.position;
     s->may_be_value &= !has_typename_;
   }

@@ -108,7 +108,7 @@ class special_members {
     }
     for_each_function(marks_.constructors, [&](const il_routine* constructor) {
       if (constructor->is_defaulted) return note_defaulted(constructor);
-      marks_.has_default_constructor |= routine_can_be_called_without_args(constructor, false);
+      marks_.has_default_constructor |= routine_can_be_called_without_args(constructor);
       type_qualifier_set qualifiers = 0;
       if (is_copy_constructor(constructor, class_, &qualifiers, opt.rvalue_ctor_is_copy_ctor, false))
         note_copy_constructor(constructor, qualifiers);

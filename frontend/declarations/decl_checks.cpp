@@ -324,7 +324,7 @@ void check_parameter_not_abstract(il_type* type, const source_position& position
   if (!is_cplusplus() || !is_class_type(type)) return;
   il_type* object = skip_typerefs(type);
   if (object->is_incomplete && diag.trial_has_failed) return;            // perhaps nobody wants this instance
-  if (object->is_incomplete) return add_to_dependent_type_fixup_list(object, dtf_parameter, object, false, position);
+  if (object->is_incomplete) return add_to_dependent_type_fixup_list(object, dtf_parameter, object, position);
   const bool is_lenient = scopes.instantiation_context >= 0 && !diag.trial_has_failed && !opt.strict_mode;
   if (object->is_abstract)
     report_abstract_class(msg_abstract_class_param, object, position, is_lenient ? sev_warning : sev_error);
@@ -334,7 +334,7 @@ void check_result_not_abstract(il_type* type, const source_position& position) {
   il_type* object = skip_typerefs(type);
   if (!is_cplusplus() || !is_class_kind(object->kind) || opt.gnu_cplusplus_mode) return;
   if (object->is_incomplete && diag.trial_has_failed) return;            // perhaps nobody wants this instance
-  if (object->is_incomplete) add_to_dependent_type_fixup_list(object, dtf_return_type, object, false, position);
+  if (object->is_incomplete) add_to_dependent_type_fixup_list(object, dtf_return_type, object, position);
   else if (object->is_abstract) report_abstract_class(msg_function_returning_abstract_class, object, position);
 }
 

@@ -65,7 +65,7 @@ il_pragma* add_pragma_to_il(const pending_pragma& pragma, bool in_file_scope) {
   switch_to_il_region(region);
   entry->position = pragma.position;
   entry->text = copy_string_to_il(true, pragma.text);
-  add_to_pragma_list(entry, depth, nullptr);
+  add_to_pragma_list(entry, depth);
   return entry;
 }
 

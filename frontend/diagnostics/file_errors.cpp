@@ -24,9 +24,9 @@ static FILE* check_open(FILE* file, const char* name, int flags, message_id kind
   return file;
 }
 
-FILE* open_output_file_or_report(const char* name, bool binary, bool update, int flags, message_id kind) {
+FILE* open_output_file_or_report(const char* name, bool binary, int flags, message_id kind) {
   file_open_status status;
-  FILE* file = open_output_file(name, binary, update, status);
+  FILE* file = open_output_file(name, binary, status);
   return check_open(file, name, flags, kind, status);
 }
 

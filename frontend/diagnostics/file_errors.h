@@ -13,7 +13,7 @@ void report_file_error(int sev, message_id kind, const char* name, const file_op
 // caller's business (file_open_status), but an invalid name is always reported.
 inline constexpr int as_command_line_error = 16;         // in `flags`
 inline constexpr int only_invalid_names = 15;
-FILE* open_output_file_or_report(const char* name, bool binary, bool update, int flags, message_id kind);
+FILE* open_output_file_or_report(const char* name, bool binary, int flags, message_id kind);
 FILE* open_source_file_or_report(const char* name, int flags, file_open_status& status);
 
 [[noreturn]] void file_write_error(message_id kind, int error_number);

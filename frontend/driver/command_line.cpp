@@ -88,7 +88,7 @@ void check_device_macro(const char* text) {
 }
 
 FILE* open_listing(const char* name, message_id kind) {
-  return name ? open_output_file_or_report(name, false, false, as_command_line_error, kind) : nullptr;
+  return name ? open_output_file_or_report(name, false, as_command_line_error, kind) : nullptr;
 }
 
 bool is_64_bit_target(uint32_t kind) { return kind == 2 || kind == 4 || kind == 6; }

@@ -60,7 +60,7 @@ void open_preprocessing_output() {
   pp_output.lists = job.raw_listing_file;
   if (!opt.pp_output_wanted) return;
   job.pp_output_file = opt.output_name
-                           ? open_output_file_or_report(opt.output_name, false, false, as_command_line_error,
+                           ? open_output_file_or_report(opt.output_name, false, as_command_line_error,
                                                         msg_file_preprocessing_output)
                            : stdout;
 }

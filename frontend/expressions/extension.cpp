@@ -60,7 +60,7 @@ void fold_builtin_operand(builtin_operation_kind kind, il_type* type, il_expr_no
   node->builtin_operands = operands;
   il_constant value{};
   bool not_folded;
-  fold_builtin_operation(node, &value, false, at, not_folded);
+  fold_builtin_operation(node, &value, at, not_folded);
   if (!not_folded) return make_operand_from_constant(&value, op);
   make_operand_from_expr(node, op);
   mark_runtime_value(op);

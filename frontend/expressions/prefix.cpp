@@ -15,7 +15,7 @@ static bool prepare(token_kind op, operand& operand, expr_operator_kind& kind, i
     case tok_not:
       kind = eok_not;
       if (!convert_condition_to_bool(operand)) return false;
-      type = is_vector_type(operand.type) ? vector_relational_result_type(operand.type, true) : logical_result_type();
+      type = is_vector_type(operand.type) ? vector_relational_result_type(operand.type) : logical_result_type();
       return true;
     case tok_tilde:
       kind = eok_complement;

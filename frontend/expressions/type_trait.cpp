@@ -29,7 +29,7 @@ enum special_member { sm_default_constructor, sm_copy_constructor, sm_copy_assig
 bool is_meant(const il_routine* routine, special_member which, const il_type* class_type) {
   type_qualifier_set qualifiers;
   switch (which) {
-    case sm_default_constructor: return routine_can_be_called_without_args(routine, false);
+    case sm_default_constructor: return routine_can_be_called_without_args(routine);
     case sm_copy_constructor: return is_copy_constructor(routine, class_type, &qualifiers, false, false);
     case sm_copy_assignment: return is_copy_assignment(routine, class_type, qualifiers);
   }

@@ -196,8 +196,8 @@ offset_problem compute_offsetof(const il_expr_node* node, int64_t& offset) {
 
 } // namespace
 
-void fold_builtin_operation(il_expr_node* operation, il_constant* result, bool keep_operation,
-                            const source_position& position, bool& not_folded) {
+void fold_builtin_operation(il_expr_node* operation, il_constant* result, const source_position& position,
+                            bool& not_folded) {
   not_folded = false;
   init_constant(result, ck_integer);
   result->type = operation->type;
@@ -224,7 +224,6 @@ void fold_builtin_operation(il_expr_node* operation, il_constant* result, bool k
       break;
     default: assert(!"other operations have a value as soon as they are read");
   }
-  if (keep_operation) result->expr = operation;
 }
 
 } // namespace fe

@@ -244,13 +244,12 @@ void type_change_constant_full(il_constant* constant, il_type* new_type, uint32_
   *constant = result;
 }
 
-void type_change_constant(il_constant* constant, il_type* new_type, bool implicit, bool keep_expression,
-                          bool& not_folded, const source_position& position) {
+void type_change_constant(il_constant* constant, il_type* new_type, bool implicit, bool& not_folded,
+                          const source_position& position) {
   folding f;
   f.position = position;
   f.value_required = true;
-  type_change_constant_full(constant, new_type,
-                            (implicit ? ccv_implicit : 0u) | (keep_expression ? ccv_keep_expression : 0u), f);
+  type_change_constant_full(constant, new_type, implicit ? ccv_implicit : 0u, f);
   not_folded = f.not_folded;
 }
 

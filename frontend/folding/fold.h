@@ -46,8 +46,8 @@ enum constant_conversion_flags : uint32_t {
 };
 void type_change_constant_full(il_constant* constant, il_type* new_type, uint32_t flags, folding& f);
 // The usual case: a value is required, problems are reported.
-void type_change_constant(il_constant* constant, il_type* new_type, bool implicit, bool keep_expression,
-                          bool& not_folded, const source_position& position);
+void type_change_constant(il_constant* constant, il_type* new_type, bool implicit, bool& not_folded,
+                          const source_position& position);
 void retype_constant(il_constant* constant, il_type* new_type, bool implicit); // the value stays as it is
 void change_constant_type(il_constant* constant, il_type* new_type);
 
@@ -68,8 +68,8 @@ bool string_literal_of_pointer_expr(const il_expr_node* pointer, il_constant*& s
 const char* gnu_builtin_name(const il_routine* routine);
 // A call of one of GNU C's functions: __builtin_clz(8), __builtin_strlen("abc").
 bool fold_builtin_call(const il_routine* routine, const il_expr_node* arguments, il_constant* result);
-// The value of an enk_builtin_operation node. keep_operation: the constant remembers it as its expression.
-void fold_builtin_operation(il_expr_node* operation, il_constant* result, bool keep_operation,
-                            const source_position& position, bool& not_folded);
+// The value of an enk_builtin_operation node.
+void fold_builtin_operation(il_expr_node* operation, il_constant* result, const source_position& position,
+                            bool& not_folded);
 
 } // namespace fe

@@ -342,10 +342,9 @@ il_constructor_init* alloc_constructor_init(uint8_t kind) {
   return init;
 }
 
-il_pragma* alloc_pragma(uint8_t kind, void* owner) {
+il_pragma* alloc_pragma(uint8_t kind) {
   ++il.allocated[iek_pragma];
-  auto* pragma = static_cast<il_pragma*>(owner ? alloc_in_same_region_as(owner, sizeof(il_pragma))
-                                               : alloc_il_entry(sizeof(il_pragma)));
+  auto* pragma = static_cast<il_pragma*>(alloc_il_entry(sizeof(il_pragma)));
   pragma->pragma_kind = kind;
   return pragma;
 }
@@ -380,7 +379,8 @@ char* alloc_string_literal_text(size_t size) {
 
 // --- Statistics ---
 
-uint32_t print_il_table_use(uint32_t total) {
+uint32_t print_il_table_use() {
+  uint32_t total = 0;
   FILE* out = diag.debug_output_file;
   auto row = [&](const char* title, uint32_t count, uint32_t each) {
     fprintf(out, "%25s %8" PRIu32 " %8" PRIu32 " %8" PRIu32 "\n", title, count, each, count * each);
@@ -415,7 +415,7 @@ uint32_t print_il_table_use(uint32_t total) {
 }
 
 uint32_t print_il_statistics() {
-  uint32_t total = print_il_table_use(0);
+  uint32_t total = print_il_table_use();
   FILE* out = diag.debug_output_file;
   const constant_table& shared = shared_constants;
   auto row = [&](const char* title, uint32_t value) {

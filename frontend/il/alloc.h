@@ -31,7 +31,7 @@ il_variable* alloc_variable(storage_class storage);      // automatic ones in th
 il_expr_node* alloc_expr_node(expr_node_kind kind);
 il_statement* alloc_statement(statement_kind kind);
 il_constructor_init* alloc_constructor_init(uint8_t kind);
-il_pragma* alloc_pragma(uint8_t kind, void* owner = nullptr); // in the owner's region
+il_pragma* alloc_pragma(uint8_t kind);
 il_object_lifetime* alloc_object_lifetime(object_lifetime_kind kind);
 il_namespace* alloc_namespace(bool is_alias);
 il_scope* alloc_scope(scope_kind kind, int32_t number, void* assoc);
@@ -64,7 +64,7 @@ const char* copy_string_to_il(bool in_file_scope, const char* text); // else reg
 const char* copy_counted_string_to_il(bool in_file_scope, const char* bytes, size_t count);
 char* alloc_string_literal_text(size_t size);
 
-uint32_t print_il_table_use(uint32_t total_so_far);      // returns the new total
+uint32_t print_il_table_use();         // returns the total
 uint32_t print_il_statistics();
 
 } // namespace fe

@@ -91,9 +91,9 @@ il_scope* il_scope_for_depth(int32_t depth, const source_corresp* entity) {
   return il.header.primary_scope;
 }
 
-il_scope* new_il_scope_in_region(bool new_region, scope_kind kind, void* assoc) {
-  set_curr_il_region(new_region ? new_memory_region() : il.file_scope_region_number);
-  il_scope* scope = alloc_scope(kind, -1, assoc);
+il_scope* new_il_scope_in_region(il_routine* routine) {
+  set_curr_il_region(new_memory_region());
+  il_scope* scope = alloc_scope(sck_function, -1, routine);
   regions.table[il.curr_il_region].scope = scope;
   return scope;
 }
@@ -197,8 +197,8 @@ void add_to_function_variable_list(il_variable* variable) {
 
 void add_to_file_scope_dynamic_init_list(il_dynamic_init* init) { il.header.primary_scope->dynamic_inits.append(init); }
 
-void add_to_pragma_list(il_pragma* pragma, int32_t depth, const source_corresp* entity) {
-  if (il_scope* scope = il_scope_for_depth(depth, entity)) scope->pragmas.append(pragma);
+void add_to_pragma_list(il_pragma* pragma, int32_t depth) {
+  if (il_scope* scope = il_scope_for_depth(depth, nullptr)) scope->pragmas.append(pragma);
 }
 
 // File-scope entries without a scope are kept by kind, linked through their hidden words.

@@ -9,7 +9,7 @@ namespace fe {
 
 il_scope* il_scope_for_scope_stack_entry(int32_t depth); // made on demand; null: this kind has none
 il_scope* il_scope_for_depth(int32_t depth, const source_corresp* entity); // depth -1: from the entity itself
-il_scope* new_il_scope_in_region(bool new_region, scope_kind kind, void* assoc);
+il_scope* new_il_scope_in_region(il_routine* routine);   // of its body
 void add_nested_scope(il_scope* scope, int32_t depth);
 
 void add_to_type_list(il_type* type, int32_t depth);
@@ -21,7 +21,7 @@ void add_to_asm_entry_list(il_asm_entry* entry);
 void add_to_label_list(il_label* label);
 void add_to_function_variable_list(il_variable* variable); // parameters
 void add_to_file_scope_dynamic_init_list(il_dynamic_init* init);
-void add_to_pragma_list(il_pragma* pragma, int32_t depth, const source_corresp* entity);
+void add_to_pragma_list(il_pragma* pragma, int32_t depth);
 void add_to_orphaned_list(void* entry, il_entry_kind kind); // entries that no scope owns
 
 void set_parent_scope(source_corresp* entity, il_entry_kind kind, il_scope* scope);

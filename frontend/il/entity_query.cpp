@@ -105,11 +105,11 @@ bool is_builtin_routine(const il_routine* routine) {
   return routine->special_kind == sfk_none && routine->builtin_function_kind;
 }
 
-bool routine_can_be_called_without_args(const il_routine* routine, bool first_default_suffices) {
+bool routine_can_be_called_without_args(const il_routine* routine) {
   const il_param_type* param = skip_typerefs(routine->type)->routine_supplement->param_types;
   if (!param) return true;
   if (!param->has_default_arg) return param->is_pack_expansion || (param->is_pack && !param->next);
-  for (; param && !first_default_suffices; param = param->next)
+  for (; param; param = param->next)
     if (!param->has_default_arg) return false;
   return true;
 }

@@ -22,7 +22,7 @@ il_local_static_variable_init* find_local_static_variable_init(const il_variable
 il_vla_dimension* vla_dimension_of_type(const il_type* type);
 
 bool is_builtin_routine(const il_routine* routine);
-bool routine_can_be_called_without_args(const il_routine* routine, bool first_default_suffices);
+bool routine_can_be_called_without_args(const il_routine* routine);
 bool is_copy_constructor(const il_routine* routine, const il_type* class_type, type_qualifier_set* qualifiers,
                          bool rvalue_allowed, bool ignore_defaults);
 void set_routine_inline_flag(il_routine* routine, bool is_inline);

@@ -334,7 +334,7 @@ void copy_type_contents(const il_type* from, il_type* to, bool keep_defaults) {
     if (to->has_vla_dimension) copy_vla_dimension(from, to);
     il_type* element = skip_typerefs(innermost_array_element_type(to));
     if (element->is_incomplete && is_class_kind(element->kind))
-      add_to_dependent_type_fixup_list(element, dtf_array_element, to, false, null_source_position);
+      add_to_dependent_type_fixup_list(element, dtf_array_element, to, null_source_position);
   }
 }
 

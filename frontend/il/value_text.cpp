@@ -124,12 +124,12 @@ bool designator_types_match(const il_type* a, const il_type* b) {
 }
 
 // The member of a union that a pointer to `type` points to: one of that type, else one that is no struct.
-const il_field* union_member_for(const il_type* union_type, const il_type* type, bool allow_decay) {
+const il_field* union_member_for(const il_type* union_type, const il_type* type) {
   const il_field *best = nullptr, *simple = nullptr;
   for (const il_field* field = union_type->first_field; field; field = field->next) {
     const il_type* t = skip_typerefs(field->type);
     bool matches = designator_types_match(t, type) ||
-                   (allow_decay && t->kind == tk_array && designator_types_match(t->element_type, type));
+                   (t->kind == tk_array && designator_types_match(t->element_type, type));
     if (matches && (!best || field->access < best->access)) best = field;
     if (!simple && !is_struct_or_class_type(t)) simple = field;
   }
@@ -162,7 +162,7 @@ designated_object address_designator_to_text(const il_constant* address, const i
       object = address->address_variable->type;
       entity = address->address_variable;
       if (address->address_variable->is_anon_parent_object && is_union_type(object)) {
-        const il_field* member = union_member_for(skip_typerefs(object), wanted ? wanted : object, true);
+        const il_field* member = union_member_for(skip_typerefs(object), wanted ? wanted : object);
         object = member->type;
         entity = member;
         entity_kind = iek_field;
@@ -221,7 +221,7 @@ designated_object address_designator_to_text(const il_constant* address, const i
     } else if (is_class_kind(t->kind)) {
       const il_field* member = nullptr;
       if (t->kind == tk_union) {
-        if (offset == 0) member = union_member_for(t, wanted, true);
+        if (offset == 0) member = union_member_for(t, wanted);
       } else if (offset >= 0 && offset < int64_t(t->size)) {
         for (member = t->first_field; member; member = member->next)
           if (!member->is_bit_field && int64_t(member->offset) <= offset &&

@@ -1,3 +1,5 @@
+// How calls of small inline functions are replaced; inlining.h shows what becomes of them.
+//
 // Functions are worked off in the order of their definitions. When all calls in a body are dealt with, and the function
 // is inline, `examine` decides whether its own calls can be replaced from now on. So what is copied never holds calls
 // that are still to be replaced, and a function that calls itself isn't in the way.

@@ -75,7 +75,7 @@ il_routine* make_generated_routine(const std::string& name, storage_class storag
   routine->is_defined = routine->is_compiler_generated = true;
   routine->is_used = storage != sc_static;
   file_scope().routines.append(routine);
-  il_scope* scope = new_il_scope_in_region(true, sck_function, routine);
+  il_scope* scope = new_il_scope_in_region(routine);
   routine->body_region = il.curr_il_region;
   scope->parent = &file_scope();
   scope->statement = alloc_statement(stmk_block);

@@ -37,7 +37,7 @@ il_type* logical_result_type();
 bool determine_vector_arithmetic(token_kind op, operand& a, operand& b, const source_position& at, il_type*& type,
                                  expr_operator_kind& kind); // false: no vector among them
 bool determine_vector_relational_result(operand& a, operand& b, il_type*& type); // false: they don't match
-il_type* vector_relational_result_type(const il_type* vector, bool allow_floating); // int4 for a float4
+il_type* vector_relational_result_type(const il_type* vector); // int4 for a float4
 bool convert_scalar_operand_to_vector(operand& op, il_type* vector);
 
 expr_operator_kind expr_operator_kind_for_token(token_kind op, const il_type* type);

@@ -192,12 +192,11 @@ il_type* pointer_common_type(operand& a, operand& b, const source_position& at) 
 
 // --- Vectors ---
 
-il_type* vector_relational_result_type(const il_type* vector, bool allow_floating) {
+il_type* vector_relational_result_type(const il_type* vector) {
   const il_type* type = skip_typerefs(vector);
   const il_type* element = skip_typerefs(type->element_type);
   integer_kind kind;
   if (element->kind == tk_float) {
-    if (!allow_floating) return error_type();
     kind = element->float_kind >= fk_double ? ik_long : ik_int;
   } else {
     switch (element->size) {
@@ -244,7 +243,7 @@ bool determine_vector_relational_result(operand& a, operand& b, il_type*& type) 
              !element_types_match(a.type, b.type)) {
     return false;
   }
-  type = vector_relational_result_type(a.type, true);
+  type = vector_relational_result_type(a.type);
   return true;
 }
 

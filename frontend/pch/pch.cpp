@@ -476,7 +476,7 @@ void write_precompiled_header(uint32_t last_seq) {
 
   const std::string name = opt.create_pch ? in_pch_directory(opt.pch_file_name) : name_of_own_file();
   if (is_regular_file(name.c_str())) remove_file(name.c_str());
-  FILE* file = open_output_file_or_report(name.c_str(), true, false, 0, msg_file_precompiled_header);
+  FILE* file = open_output_file_or_report(name.c_str(), true, 0, msg_file_precompiled_header);
   pch_message(msg_creating_pch_file, name);
   if (trace.debug_level >= 3) dump_events(("Events to be recorded in " + name + ":\n").c_str(), pch.source_events);
   constexpr uint32_t kComplete = 1;

@@ -219,9 +219,8 @@ symbol* visible_declaration(const locator& name, uint32_t options) {
   return name.symbol;
 }
 
-symbol* file_scope_id_lookup(locator& name, uint32_t options) {
-  if (!name.symbol && !name.is_error)
-    name.symbol = file_scope_symbol(name.header, lookup_state(options));
+symbol* file_scope_id_lookup(locator& name) {
+  if (!name.symbol && !name.is_error) name.symbol = file_scope_symbol(name.header, lookup_state(0));
   if (trace.debug_level >= 4)
     fprintf(diag.debug_output_file, "file_scope_id_lookup: id = %s, %s\n", name.header->name,
             name.symbol ? "found" : "not found");

@@ -18,7 +18,7 @@ enum lookup_option : uint32_t {
 
 // Null: not declared. The result is also in name.symbol, and a symbol already there is taken as found.
 symbol* normal_id_lookup(locator& name, uint32_t options = 0);
-symbol* file_scope_id_lookup(locator& name, uint32_t options = 0);     // only what the file scope declares
+symbol* file_scope_id_lookup(locator& name); // only what the file scope declares
 
 // What normal_id_lookup would find of the ordinary names declared here, without completing or reporting anything.
 symbol* visible_symbol(const symbol_header* header);

@@ -80,7 +80,7 @@ il_scope* open_il_scope(const scope_opening& opening, scope_stack_entry& entry, 
       scope->parent = il_scope_for_scope_stack_entry(scopes.scope_depth - 1);
       break;
     case sck_function:
-      scope = new_il_scope_in_region(true, sck_function, opening.routine);
+      scope = new_il_scope_in_region(opening.routine);
       scope->number = entry.number;
       scope->parent = il.header.primary_scope;
       opening.routine->body_region = il.curr_il_region;

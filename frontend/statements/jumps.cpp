@@ -230,7 +230,7 @@ il_constant* scan_case_value(const stmt_stack_entry* entry) {
   if (!entry || value.kind != ck_integer) return nullptr;
   bool not_folded;
   il_type* type = entry->statement->expr->type;
-  if (!is_error_type(type)) type_change_constant(&value, type, true, false, not_folded, at);
+  if (!is_error_type(type)) type_change_constant(&value, type, true, not_folded, at);
   return value.kind == ck_integer ? shareable_constant(&value) : nullptr;
 }
 

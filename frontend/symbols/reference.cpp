@@ -109,7 +109,7 @@ void record_symbol_reference(uint32_t use, symbol* s, const source_position& at,
   if ((is_gnu_mode() || opt.microsoft_mode) && entity && !is_tag_or_type) warn_if_deprecated(entity, at);
   if ((s->kind != sk_routine && s->kind != sk_member_function) || !s->routine->is_deleted) return;
   const bool makes_default =
-      s->routine->special_kind == sfk_constructor && routine_can_be_called_without_args(s->routine, false);
+      s->routine->special_kind == sfk_constructor && routine_can_be_called_without_args(s->routine);
   if (makes_default) error_at(msg_deleted_default_constructor, at, s->parent_class);
   else error_at(msg_deleted_function, at, s);
 }

@@ -228,7 +228,7 @@ symbol_header* conversion_symbol_header(il_type* type) {
   return header;
 }
 
-void add_to_dependent_type_fixup_list(il_type* incomplete, dependent_type_fixup_kind kind, il_type* type, bool flag,
+void add_to_dependent_type_fixup_list(il_type* incomplete, dependent_type_fixup_kind kind, il_type* type,
                                       const source_position& position) {
   traced t(5, "add_to_dependent_type_fixup_list");
   symbol* s = incomplete->symbol;
@@ -237,7 +237,7 @@ void add_to_dependent_type_fixup_list(il_type* incomplete, dependent_type_fixup_
       s->kind == sk_enum ? s->enum_supplement->dependent_type_fixups : s->class_supplement->dependent_type_fixups;
   ++symbols.allocated.dependent_type_fixup;
   fixups.append(new (alloc_in_region(0, sizeof(dependent_type_fixup)))
-                    dependent_type_fixup{nullptr, position, kind, flag, type});
+                    dependent_type_fixup{nullptr, position, kind, type});
 }
 
 } // namespace fe

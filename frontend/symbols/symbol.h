@@ -53,7 +53,6 @@ struct dependent_type_fixup {
   dependent_type_fixup* next;
   source_position position;
   dependent_type_fixup_kind kind;
-  bool flag : 1;
   il_type* type;                     // to be completed in turn
 };
 
@@ -241,7 +240,7 @@ symbol_header* opname_symbol_header(uint8_t operator_kind); // "operator+"
 symbol_header* conversion_symbol_header(il_type* type);     // "operator int"
 symbol_header* destructor_symbol_header(const symbol_header* class_name); // "~S"
 
-void add_to_dependent_type_fixup_list(il_type* incomplete, dependent_type_fixup_kind kind, il_type* type, bool flag,
+void add_to_dependent_type_fixup_list(il_type* incomplete, dependent_type_fixup_kind kind, il_type* type,
                                       const source_position& position);
 
 // Headers for what has no name, each made on first use.

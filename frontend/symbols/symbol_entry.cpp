@@ -286,14 +286,14 @@ symbol* full_enter_symbol(const char* text, uint32_t length, symbol_kind kind, i
   return enter_symbol(kind, name, depth);
 }
 
-symbol* enter_copy_of_symbol(const symbol* s, int32_t depth, bool quiet) {
+symbol* enter_copy_of_symbol(const symbol* s, int32_t depth) {
   traced t(4, "enter_copy_of_symbol");
   symbol* copy = alloc_symbol(sk_undefined, s->header, s->position);
   *copy = *s;
   copy->next_homonym = nullptr;
   copy->is_listed = false;
   copy->next_in_hash_entry = nullptr;
-  link_symbol_into_scope(copy, depth, quiet);
+  link_symbol_into_scope(copy, depth, true);
   return copy;
 }
 
@@ -323,13 +323,13 @@ symbol* enter_named_address_space(const char* text, uint8_t code) {
   return s;
 }
 
-symbol* enter_typedef_symbol(il_type* type, locator& name, int32_t depth, bool quiet) {
+symbol* enter_typedef_symbol(il_type* type, locator& name, int32_t depth) {
   traced t(4, "enter_typedef_symbol");
   if (depth >= 0 && scopes.stack[depth].kind == sck_function_prototype && !name.is_error && type->kind != tk_error)
     warning_at(msg_decl_in_prototype_scope, name.position);
   symbol* s = make_symbol_from_locator(sk_type, name);
   s->type = type;
-  link_symbol_into_scope(s, depth, quiet);
+  link_symbol_into_scope(s, depth, false);
   return s;
 }
 

@@ -17,13 +17,13 @@ symbol* make_symbol_from_locator(symbol_kind kind, locator& name);
 symbol* enter_symbol(symbol_kind kind, locator& name, int32_t depth, bool quiet = false);
 symbol* full_enter_symbol(const char* name, uint32_t length, symbol_kind kind, int32_t depth);
 void link_symbol_into_scope(symbol* s, int32_t depth, bool quiet);
-symbol* enter_copy_of_symbol(const symbol* s, int32_t depth, bool quiet);
+symbol* enter_copy_of_symbol(const symbol* s, int32_t depth);       // without a word of others
 void add_late_member(symbol* s);      // to its class: an inherited name, or what nobody has declared
 void reenter_symbol_list(symbol* first);                 // into the top scope, which is opened again
 
 symbol* enter_keyword(const char* text, token_kind token);
 symbol* enter_named_address_space(const char* text, uint8_t code);
-symbol* enter_typedef_symbol(il_type* type, locator& name, int32_t depth, bool quiet = false);
+symbol* enter_typedef_symbol(il_type* type, locator& name, int32_t depth);
 symbol* make_undefined_symbol(locator& name);            // stands for an undeclared name, so that it's reported once
 
 // What block-scope extern declarations declared stays known to later ones of the same name.

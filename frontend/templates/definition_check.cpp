@@ -206,12 +206,11 @@ bool may_be_same_type(il_type* a, il_type* b) {
   return a->kind != tk_array || may_be_same_type(a->element_type, b->element_type);
 }
 
-bool may_be_same_function(const il_type* a, const il_type* b, bool has_result) {
+bool may_be_same_function(const il_type* a, const il_type* b) {
   const il_routine_type_supplement &x = *a->routine_supplement, &y = *b->routine_supplement;
   const il_param_type *p = x.param_types, *q = y.param_types;
   while (p && q && may_be_same_type(p->type, q->type)) p = p->next, q = q->next;
-  return !p && !q && (!y.this_class || x.this_qualifiers == y.this_qualifiers) &&
-         (!has_result || may_be_same_type(a->return_type, b->return_type));
+  return !p && !q && (!y.this_class || x.this_qualifiers == y.this_qualifiers);
 }
 
 } // namespace
@@ -222,7 +221,7 @@ void note_unclear_member(const il_type* type, const symbol* others, const source
     const il_type* other = s->kind == sk_member_function     ? s->routine->type
                            : s->kind == sk_function_template ? s->template_supplement->pattern
                                                              : nullptr;
-    if (other && may_be_same_function(skip_typerefs(type), skip_typerefs(other), false))
+    if (other && may_be_same_function(skip_typerefs(type), skip_typerefs(other)))
       return templates.unclear_members.push_back(at);
   }
 }

@@ -114,18 +114,14 @@ static void bind_pack(const template_param& param, const il_template_arg* args, 
   }
 }
 
-static void push_parameters(const template_params& params, template_args args, scope_kind kind) {
-  push_scope({kind});
+void push_template_arguments(const template_params& params, template_args args) {
+  push_scope({sck_template_instantiation});
   scopes.top().template_params = &params;
   scopes.top().template_args = args;
   for_each_parameter(params, args, [](const template_param& param, template_args first, template_args end) {
     if (param.is_pack) bind_pack(param, first, end);
     else if (first) bind(param, first);
   });
-}
-
-void push_template_arguments(const template_params& params, template_args args) {
-  push_parameters(params, args, sck_template_instantiation);
 }
 
 const il_type* class_around(const il_type* class_type) {
@@ -235,7 +231,7 @@ void push_own_parameters(const template_params& params) {
   push_scope({sck_template_declaration});
   scopes.top().template_params = &params;
   for (const template_param& param : params)
-    if (param.name.header) enter_copy_of_symbol(param.own, scopes.scope_depth, true);
+    if (param.name.header) enter_copy_of_symbol(param.own, scopes.scope_depth);
 }
 
 void repeat_template_parameters(int32_t depth) {

@@ -18,8 +18,7 @@ struct target_description {
   size_and_alignment ptr_to_data_member{4, 4}, ptr_to_member_function{8, 4};
   uint32_t largest_default_alignment = 16;                     // of "aligned" without a value
   uint64_t largest_object = ~uint64_t(0);                      // bytes
-  float_format half_format{11, -13, 16}, float_format_{24, -125, 128}, double_format{53, -1021, 1024},
-      long_double_format{53, -1021, 1024};
+  float_format half_format{11, -13, 16}, float_format_{24, -125, 128}, double_format{53, -1021, 1024};
   integer_kind wchar_t_int_kind = ik_unsigned_short;
   integer_kind char16_t_int_kind = ik_unsigned_short;
   integer_kind char32_t_int_kind = ik_unsigned_int;

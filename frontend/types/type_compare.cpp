@@ -285,12 +285,12 @@ bool equivalent_param_type_lists(il_type* a, il_type* b, uint32_t flags, incompa
   return !p && !q;
 }
 
-bool overload_distinguishable(symbol* existing, il_type* new_type, bool new_is_template, message_id& message) {
+bool overload_distinguishable(symbol* existing, il_type* new_type, message_id& message) {
   traced t(5, "overload_distinguishable");
   const il_routine_type_supplement& added = *skip_typerefs(new_type)->routine_supplement;
   for (symbol* member : overloads_of(existing)) {
     const il_type* type = routine_type_of_symbol(member);
-    if (!type || new_is_template || member->kind == sk_projection || member->kind == sk_namespace_projection) continue;
+    if (!type || member->kind == sk_projection || member->kind == sk_namespace_projection) continue;
     const il_routine_type_supplement& present = *type->routine_supplement;
     bool both_members = added.this_class && present.this_class;
     if (both_members &&

@@ -36,7 +36,7 @@ bool equivalent_param_type_lists(il_type* a, il_type* b, uint32_t flags, incompa
 
 // May a function of the new type be declared beside the existing one (or overload set)? If not, `message`
 // says why.
-bool overload_distinguishable(symbol* existing, il_type* new_type, bool new_is_template, message_id& message);
+bool overload_distinguishable(symbol* existing, il_type* new_type, message_id& message);
 bool interchangeable_types(il_type* a, il_type* b);      // accepted for each other with at most a warning
 bool integer_kinds_same_ignoring_sign(const il_type* a, const il_type* b);
 bool routine_conventions_equivalent(const il_type* a, const il_type* b);  // are they called alike?

@@ -83,7 +83,7 @@ bool set_array_type_size(il_type* array, bool quiet) {
   il_type* innermost = innermost_array_element_type(array);
   il_type* object = skip_typerefs(innermost);
   if (object->is_incomplete && (is_class_kind(object->kind) || is_enum_type(object))) {
-    add_to_dependent_type_fixup_list(object, dtf_array_of_incomplete, array, false, error_position); // sized again then
+    add_to_dependent_type_fixup_list(object, dtf_array_of_incomplete, array, error_position); // sized again then
     array->size = 0;
     array->alignment = 1;
     array->is_incomplete = true;

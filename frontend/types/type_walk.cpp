@@ -161,12 +161,11 @@ bool depends_on_error(il_type* type) {
              kEverything | twf_skip_typerefs);
 }
 
-static bool contains_vla(il_type* type, uint32_t flags) {
+bool type_contains_vla(il_type* type) {
   return il.header.vla_used &&
          traverse_type_tree(
-             type, [](il_type* t, bool&) -> bool { return t->kind == tk_array && t->is_vla; }, flags);
+             type, [](il_type* t, bool&) -> bool { return t->kind == tk_array && t->is_vla; }, twf_return);
 }
-bool type_contains_vla(il_type* type) { return contains_vla(type, twf_return); }
 
 // Looks at the first name on each way down: what a typedef hides was reported where it was declared.
 void check_type_for_deprecated_use(il_type* type, const source_position& position) {

@@ -89,7 +89,7 @@ TEST_F(HostFiles, ReasonsForAFailedOpen) {
   }
   opt.primary_source_file_name = "/tmp/fe_driver_source";
   file_open_status status;
-  EXPECT_EQ(open_output_file("/tmp/fe_driver_source", true, false, status), nullptr);
+  EXPECT_EQ(open_output_file("/tmp/fe_driver_source", true, status), nullptr);
   EXPECT_EQ(status.problems, file_open_status::invalid_name);
 }
 

@@ -149,7 +149,7 @@ TEST_F(Folding, Conversions) {
   for (auto& c : cases) {
     il_constant value = c.from;
     bool not_folded;
-    type_change_constant(&value, TypeReader::read(c.to), c.implicit, false, not_folded, {});
+    type_change_constant(&value, TypeReader::read(c.to), c.implicit, not_folded, {});
     std::string name = std::string("to ") + c.to;
     EXPECT_EQ(message(), c.message) << name;
     EXPECT_FALSE(not_folded) << name;
@@ -157,13 +157,13 @@ TEST_F(Folding, Conversions) {
   }
   il_constant null = integer("int", 0), pointer = null;
   bool not_folded;
-  type_change_constant(&pointer, TypeReader::read("void *"), false, false, not_folded, {});
+  type_change_constant(&pointer, TypeReader::read("void *"), false, not_folded, {});
   EXPECT_TRUE(is_null_pointer_constant(&null));
   EXPECT_TRUE(is_null_pointer_constant(&pointer));
-  type_change_constant(&pointer, TypeReader::read("int *"), false, false, not_folded, {});
+  type_change_constant(&pointer, TypeReader::read("int *"), false, not_folded, {});
   EXPECT_FALSE(is_null_pointer_constant(&pointer));
   EXPECT_TRUE(is_zero_or_null_constant(&pointer));
-  type_change_constant(&null, TypeReader::read("int4"), true, false, not_folded, {});
+  type_change_constant(&null, TypeReader::read("int4"), true, not_folded, {});
   EXPECT_TRUE(not_folded);
   EXPECT_EQ(null.kind, ck_integer);      // as it was
 }

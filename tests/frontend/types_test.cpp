@@ -246,7 +246,7 @@ TEST_F(FrontEnd, OverloadsDifferInTheirParameters) {
                {"int(__global int*,float,...)", true}, {"int(__global int*,double)", true}};
   message_id message = msg_unknown_error;
   for (auto& c : cases)
-    EXPECT_EQ(overload_distinguishable(existing, TypeReader::read(c.type), false, message), c.distinguishable)
+    EXPECT_EQ(overload_distinguishable(existing, TypeReader::read(c.type), message), c.distinguishable)
         << c.type;
   EXPECT_EQ(message, 314);
 }
