@@ -17,6 +17,7 @@
 #include "sc/decode/branches.h"
 
 #include <algorithm>
+#include <bitset>
 
 #include "sc/core/hash_table.h"
 #include "sc/core/retry.h"
@@ -679,6 +680,13 @@ void BranchStructurer::Run(const uint32_t* begin, const uint32_t* end, bool isMa
   Say(program.first, kNone);
 }
 
+// The bit that marks atomics on arenas announces a word elsewhere. Nobody needs the mark: without it, all who read the
+// program find where these end.
+bool MayMarkArena(uint32_t token) {
+  return token & kHasExtended && !(token & kIndexed) && IsUavOpcode(token) &&
+         HasProperty(OpcodeOf(token), ATOMIC | FATOMIC);
+}
+
 }  // namespace
 
 ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler) {
@@ -686,9 +694,20 @@ ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler
   bool branches = false, callsByTable = false;
   HashMap<uint32_t, uint32_t, IntTraits> labels(compiler->passArena(), 4);   // the function in which they stood last
   uint32_t function = 1;
+  std::bitset<1024> arenas;
+  uint32_t* own = nullptr;                                     // the program without the marks of arenas' atomics
   const uint32_t *at = il + 2, *end = il + count;
   while (at && at != end) {
     const uint32_t opcode = OpcodeOf(*at);
+    if (opcode == IL_dcl_arena_uav) arenas.set(ControlOf(*at) % arenas.size());
+    if (MayMarkArena(*at) && arenas[ControlOf(*at) % arenas.size()]) {
+      if (!own) {
+        own = compiler->compileArena()->MallocArray<uint32_t>(count, false);
+        std::copy(il, end, own);
+        at = own + (at - il), il = own, end = own + count;
+      }
+      own[at - il] &= ~kHasExtended;
+    }
     if (opcode == IL_branch || opcode == IL_branch_logicalz || opcode == IL_branch_logicalnz) {
       if (TakesDirectRoute(compiler)) CompileRetryState::LeaveDirectRoute(compiler, GetOpcodeRow(opcode).name.data());
       branches = true;

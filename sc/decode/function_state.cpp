@@ -73,7 +73,7 @@ void ILFunctionState::Scan() {
 
   for (bool atEnd = false; cursor.at != end_ && !atEnd;) {
     const uint32_t token = *cursor.at, opcode = OpcodeOf(token);
-    const uint32_t* after = SkipInstruction(cursor.at, end_, IsArena(token));
+    const uint32_t* after = SkipInstruction(cursor.at, end_);
     if (!after) fail();
     const uint32_t label = after[-1];                    // of opcodes that have one
     if (!functions_[function].end.at) ++functions_[function].size;
@@ -134,7 +134,6 @@ void ILFunctionState::Scan() {
       case IL_end: atEnd = true; continue;
       case IL_ps_ordered_begin: functions_[function].beginsTurn = true; break;
       case IL_ps_ordered_end: functions_[function].endsTurn = true; break;
-      case IL_dcl_arena_uav: arenas_.set(ControlOf(token) % arenas_.size()); break;
     }
     if (open.size() > kMostNesting) fail();
     cursor = {after, cursor.line + 1, marks_.size()};
@@ -223,7 +222,7 @@ bool ILFunctionState::NextInstruction() {
     const uint32_t word = uint32_t(cursor_.at - begin_), place = places ? places[word] : word;
     if (place != ~0u) position = place;                // what was added belongs to what stands in front
     line = cursor_.line;
-    ReadInstruction(compiler_, cursor_.at, end_, IsArena(*cursor_.at), inst);
+    ReadInstruction(compiler_, cursor_.at, end_, inst);
     const bool isMark = marks_[cursor_.mark].at == cursor_.at;
     cursor_ = {inst.data + inst.words.data, cursor_.line + 1, cursor_.mark + isMark};
     if (Handle(inst.opcode)) return true;

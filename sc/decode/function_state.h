@@ -17,8 +17,6 @@
 // moves freely: a mark tells of each part of a construct where the next one is.
 #pragma once
 
-#include <bitset>
-
 #include "sc/core/hash_table.h"
 #include "sc/decode/instruction.h"
 
@@ -109,14 +107,11 @@ class ILFunctionState {
     caller.beginsTurn |= callee.beginsTurn, caller.endsTurn |= callee.endsTurn;
     caller.size = callee.size > UINT32_MAX - caller.size ? UINT32_MAX : caller.size + callee.size;
   }
-  bool IsArena(uint32_t token) const {
-    return il::IsUavOpcode(token) && arenas_[il::ControlOf(token) % arenas_.size()];
-  }
 
   // "_rov": pixels that overlap take turns for it.
   bool IsOrderedAccess(const uint32_t* at) const {
     constexpr uint32_t kOrdered = il::FlagOf(il::Kw_rov, il::AccessForm::Uav);
-    return il::IsUavOpcode(*at) && !IsArena(*at) && *at & il::kHasExtended && at[1] & kOrdered;
+    return il::IsUavOpcode(*at) && *at & il::kHasExtended && at[1] & kOrdered;
   }
 
   struct Section {
@@ -150,7 +145,6 @@ class ILFunctionState {
   Vector<Function> functions_;                       // the main program is the first
   Vector<Call> calls_;
   HashMap<uint32_t, uint32_t, IntTraits> labels_;    // function of a label
-  std::bitset<1024> arenas_;
 
   Cursor cursor_;
   Vector<Construct> constructs_;                     // those around the next instruction

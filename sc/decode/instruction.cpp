@@ -63,9 +63,8 @@ struct Reader {
 
 }  // namespace
 
-void ReadInstruction(Compiler* compiler, const uint32_t* at, const uint32_t* end, bool arenaUav,
-                     ILInstruction& inst) {
-  il::ReadLayout(at, end, arenaUav, inst.words);
+void ReadInstruction(Compiler* compiler, const uint32_t* at, const uint32_t* end, ILInstruction& inst) {
+  il::ReadLayout(at, end, false, inst.words);
   inst.token = *at;
   inst.opcode = il::OpcodeOf(*at);
   if (inst.words.dsts > std::size(inst.dst) || inst.words.srcs > std::size(inst.src))

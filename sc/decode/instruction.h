@@ -100,12 +100,12 @@ struct ILInstruction {
   uint32_t extended() const { return words.extended ? *words.extended : 0; }
 
  private:
-  friend void ReadInstruction(Compiler*, const uint32_t*, const uint32_t*, bool, ILInstruction&);
+  friend void ReadInstruction(Compiler*, const uint32_t*, const uint32_t*, ILInstruction&);
   static constexpr uint32_t kIndices = 16;
   ILOperand indices_[kIndices];      // of the operands above
 };
 
 // Reads the instruction at `at`, which il::SkipInstruction accepts.
-void ReadInstruction(Compiler* compiler, const uint32_t* at, const uint32_t* end, bool arenaUav, ILInstruction& inst);
+void ReadInstruction(Compiler* compiler, const uint32_t* at, const uint32_t* end, ILInstruction& inst);
 
 }  // namespace sc

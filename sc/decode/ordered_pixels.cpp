@@ -25,7 +25,7 @@ using namespace il;
 template <class See>
 void ILFunctionState::ForEachOf(const Function& f, See see) const {
   bool isOther = false;
-  for (const uint32_t* at = f.body.at; at != f.end.at; at = SkipInstruction(at, end_, IsArena(*at))) {
+  for (const uint32_t* at = f.body.at; at != f.end.at; at = SkipInstruction(at, end_)) {
     if (OpcodeOf(*at) == IL_func) isOther = true;
     if (!isOther) see(at);
     if (OpcodeOf(*at) == IL_endfunc) isOther = false;
@@ -120,7 +120,7 @@ ILFunctionState::Section ILFunctionState::TakeWhole(const Function& f, const uin
       }
       falls = !jumps;
       if (last && at >= last && isInside && open.size() <= around)
-        found.behind = SkipInstruction(at, end_, IsArena(*at));
+        found.behind = SkipInstruction(at, end_);
     });
   }
   if (!found.behind) found.behind = f.end.at;

@@ -110,7 +110,7 @@ bool ExpansionInfo::PassesPoints() {
   for (const uint32_t *at = decoder->begin(), *end = decoder->end(), *behind; at < end; at = behind) {
     behind = SkipInstruction(at, end);
     if (!behind || OpcodeOf(*at) >= kOpcodeCount) return false;
-    ReadInstruction(compiler, at, end, false, next);
+    ReadInstruction(compiler, at, end, next);
     const ILOperand &to = next.dst[0], &from = next.src[0];
     if (next.opcode == IL_dcl_num_icp || next.opcode == IL_dcl_num_ocp)
       points[next.opcode == IL_dcl_num_ocp] = next.data[0];
