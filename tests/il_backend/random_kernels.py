@@ -232,6 +232,11 @@ class Kernel(Program):
         self.outputs = len(values)
         self.lines.insert(start, f"  out += {self.outputs} * item;")
 
+    def values(self):
+        # Where hosts have a denormal float, GPUs have a zero of its sign.
+        return [re.sub(r"as_uint\((\w+)\)$", r"as_uint(\1) & (as_uint(\1) & 0x7f800000 ? ~0u : 1u << 31)", value)
+                for value in super().values()]
+
     def declare_scalar(self, kind, value, level):
         name = self.new_name()
         self.write(f"{kind} {name} = ({kind}){value};", level)
