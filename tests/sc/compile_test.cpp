@@ -21,9 +21,9 @@ namespace {
 bool always(Compiler*) { return true; }
 
 TEST(Compile, EveryChipHasHandles) {
-  for (uint32_t chipId : {11, 12, 13, 14, 15, 16, 17, 0, 18}) {
+  for (uint32_t chipId : {11, 12, 13, 14, 15, 16, 17, 0, 10}) {
     TableClient client(chipId);
-    const bool known = chipId >= 11 && chipId <= 17;
+    const bool known = chipId >= 11;
     ASSERT_TRUE(client.Create()) << chipId;
     for (int i = 0; i < 2; ++i) EXPECT_EQ(!known, client.Compile() == 12) << chipId << client.printed;
     EXPECT_EQ(0u, client.table.SCReleaseCompileState(client.handle));

@@ -20,7 +20,7 @@ const PipelineStep kOldIrSteps[] = {
     {"link values to their definitions", always, true, LinkValues}, {}};
 
 struct IlClient : sctest::TableClient {
-  explicit IlClient(uint32_t family = 4) : TableClient(10 + family) {
+  explicit IlClient(uint32_t family = 4) : TableClient(kChipFamilies[family].chipId) {
     Create();
     compiler()->pipeline = kOldIrSteps;
   }

@@ -387,7 +387,8 @@ TEST(Pressure, TooFewRegisters) {
 TEST(Pressure, TheNextCompileIsRight) {
   const IlTranslation il(Program("dcl_literal l9, 4, 0, 0, 0\nmov r3, r0.x\nuav_raw_store_id(0) mem0, cb1[0].x, r3\n"));
   sctest::IlCompile settings;
-  for (uint32_t chipId = 11; chipId <= 17; ++chipId) {
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
+    const uint32_t chipId = sc::kChipFamilies[family].chipId;
     sctest::TableClient client(chipId);
     client.description = settings.description[0];
     client.source.il = il.words.data();

@@ -93,7 +93,7 @@ TEST(Target, Opcodes) {
       {"no signature",             {310, 310, 310, 310, 310, 310, 310}, [](SCTargetInfo* t) { return int(t->FindOpcodeBySignature({17, 1, 4, 4})); }},
       // clang-format on
   };
-  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
+  for (uint32_t family = 1; family <= std::size(cases[0].answers); ++family) {
     Target target(family);
     for (const auto& c : cases)
       EXPECT_EQ(c.answers[family - 1], c.ask(target.compiler.targetInfo)) << c.question << ", family " << family;
@@ -119,7 +119,7 @@ TEST(Target, CompareTable) {
   for (const Entry& e : deverel) check(1, e), check(3, e);
   for (const Entry& e : orbeck) check(4, e), check(7, e);
 
-  int entries[8] = {};
+  int entries[kFamilyCount + 1] = {};
   for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     Target target(family);
     for (uint32_t i = 0; i < 256; ++i) {
@@ -181,7 +181,7 @@ TEST(Target, Offsets) {
       {-4097, {0, 0, 0, 0, 0, 0, Scalar}},
       {-0x100001, {0, 0, 0, 0, 0, 0, 0}},
   };
-  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
+  for (uint32_t family = 1; family <= std::size(cases[0].legal); ++family) {
     Target target(family);
     for (const auto& c : cases) {
       int legal = target->IsLegalFlatOffset(c.offset) * Flat + target->IsLegalGlobalOffset(c.offset) * Global +

@@ -167,8 +167,7 @@ struct Drawing::Program {
     SCExportTable table;
     SCGetExportFunctions(&table);
     SCCreateInfo info = client.Info();
-    constexpr uint32_t kChips[8] = {0, 11, 12, 13, 14, 15, 17, 16};
-    info.chipId = kChips[family];
+    info.chipId = sc::kChipFamilies[family].chipId;
     info.notify = [](void*) { return 0; };
     info.openFile = [](void*, const char*, int) -> void* { return nullptr; };
     info.closeFile = [](void*, void*) { return true; };
