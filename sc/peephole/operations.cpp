@@ -412,7 +412,7 @@ bool IsReassociationSafe(const SCInst* inner, const SCInst* outer) {
 
 bool CanFoldBufferOffset(const SCInstMemBuf* access, int64_t addend) {
   const int64_t offset = access->immOffset + addend;
-  if (offset < 0 || offset >= 4096) return false;
+  if (offset != int32_t(offset) || !access->compiler()->targetInfo->IsLegalBufferOffset(offset)) return false;
   return !PrivateArrayOf(access) || !access->compiler()->IsSwitchOn(Switch::BoundsCheckScratch);
 }
 

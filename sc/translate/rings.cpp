@@ -21,7 +21,11 @@ namespace sc {
 namespace {
 
 enum RingDescriptor : uint32_t { FromVertices = 8, IntoGeometry = 12, FromGeometry = 16, Copied = 32 };   // of four dwords; the third ones: for each stream
-constexpr uint32_t kOffsetLimit = 4096;                // of a buffer access
+
+// What of an offset a buffer access has no room for.
+uint32_t FarPart(const Compiler* compiler, uint32_t offset) {
+  return offset & -uint32_t(compiler->targetInfo->GetBufferOffsetLimit());
+}
 
 }  // namespace
 
@@ -160,7 +164,7 @@ void IRTranslator::CopyVertex(IRInst* inst) {
   if (isOnChip) return ReadVertexOnChip(inst, copiedPlace_, slot);
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
-    const uint32_t offset = 64 * copied->mostVertices * (4 * slot + c), far = offset & -kOffsetLimit;
+    const uint32_t offset = 64 * copied->mostVertices * (4 * slot + c), far = FarPart(compiler, offset);
     SCInst* load = New(op::BUFFER_LOAD_DWORD, inst);
     NewResult(load, inst, c);
     load->SetSrc(0, copiedPlace_->GetDst());
@@ -201,7 +205,8 @@ void IRTranslator::StoreToRing(IRInst* inst) {
   const bool isKnown = !fromGeometry || (GetMovedLiteral(inst, 2, &known, FirstUsedChannel(inst->GetDstMask())) && known < kOutsideRing);
   for (uint32_t c = 0; c < 4; ++c) {
     if (!inst->WritesChannel(c)) continue;
-    const uint32_t offset = 4 * vertices * (4 * output.number + c) + (isKnown ? known : 0), far = offset & -kOffsetLimit;
+    const uint32_t offset = 4 * vertices * (4 * output.number + c) + (isKnown ? known : 0),
+                   far = FarPart(compiler, offset);
     SCInst* store = New(op::BUFFER_STORE_DWORD, inst);
     SCInstMemBuf* access = store->As<SCInstMemBuf>();
     access->idxen = 0, access->addTid = access->glc = access->offen = 1;

@@ -17,7 +17,7 @@ inline std::vector<uint32_t> AnyCode(uint32_t family, std::mt19937& random, uint
     const int32_t number = row.Number(family);
     if (number < 0) continue;
     const HwFormat format = row.format == HwFormat::VOP2 && number >= 64 ? HwFormat::VOP3 : row.format;
-    word = (word & ~kHwFormats[uint32_t(format)].mask[family >= 4]) | HwMatch(family, format);
+    word = (word & ~kHwFormats[uint32_t(format)].mask[HasLateFormats(family)]) | HwMatch(family, format);
     if (fld::Field field = HwFieldAt(format, Op); field != fld::Count)
       word = (word & ~HwPut(family, field, ~0u)) | HwPut(family, field, number);
   }

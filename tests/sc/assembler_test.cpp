@@ -6,6 +6,7 @@
 #include "sc/core/switch_list.h"
 #include "sc/isa_asm/tk4.h"
 #include "sc/listing_reader.h"
+#include "sc/target/target_constants.h"
 
 using namespace sc;
 
@@ -759,7 +760,7 @@ class RandomOthers {
       }
       case SCInstKind::ScalarOppMisc: {
         constexpr uint32_t kMessages[9] = {0, 3, 2, 2, 2, 1, 7, 8, 9};
-        const uint32_t mode = 1 + Any(family_ == 7 ? 8 : 5);
+        const uint32_t mode = 1 + Any(SCTargetConstants(family_).HasGroupMessages() ? 8 : 5);
         Expect(fld::MESSAGE_id, kMessages[mode]);
         return name + " m0 {" + Setting("mode", mode) + Setting("stream", Any(4)) + "}";
       }

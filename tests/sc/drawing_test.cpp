@@ -12,6 +12,7 @@
 #include "sc/il/layout.h"
 #include "sc/il_translation.h"
 #include "sc/random_il.h"
+#include "sc/target/target_constants.h"
 #include "tools/drawing.h"
 
 namespace {
@@ -502,7 +503,7 @@ TEST(Drawing, GeometryThatSpills) {
   for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (bool together : {false, true}) {
       Drawing::Settings settings;
-      settings.together = together && family == 7;
+      settings.together = together && sc::SCTargetConstants(family).SupportsMergedStages();
       std::vector<Argument> arguments = {Triangle()[0]};
       Drawing drawing(family, Geometry(body, 3), settings);
       EXPECT_LT(0, drawing.geometryRecord().ScratchSize);

@@ -555,14 +555,14 @@ void Executor::RunProgramControl(Wave& w, const Inst& inst) {
     case hw::s_sendmsg: {
       const uint32_t id = HwGet(family_, fld::MESSAGE_id, simm16);
       constexpr uint32_t kGeometry = 2, kGeometryDone = 3, kOrderedDone = 7;
-      if (id == kOrderedDone && family_ == 7 && pixels) {
+      if (id == kOrderedDone && SCTargetConstants(family_).HasGroupMessages() && pixels) {
         if (!w.counters[0].empty()) Fail("stores are still on their way");
         w.hasTurned = true;
         order_.PassBarrier();                            // who has waited may see all
         return;
       }
       constexpr uint32_t kCounts = 8, kRoom = 9;
-      if (family_ == 7 && (id == kCounts || id == kRoom)) {
+      if (SCTargetConstants(family_).HasGroupMessages() && (id == kCounts || id == kRoom)) {
         groupMessages.emplace_back(id, id == kCounts ? Exec(w) : ReadM0(w));
         return;
       }
@@ -718,10 +718,10 @@ void Executor::RunScalarMemory(Wave& w, const Inst& inst) {
   CheckRead(w, kScalar + sbase, buffer ? 4 : 2);
   for (uint32_t i = 0; i < (buffer ? 4u : 2u); ++i)
     if (lateReadlane) Require(w, kScalar + sbase + i, 4, "the address is read");
-  bool immediate = Field(inst, fld::SMEM_imm), old = family_ < 4;
+  bool immediate = Field(inst, fld::SMEM_imm), old = !HasLateFormats(family_);
   if (old && immediate) offset *= 4;
   else if (!immediate) offset = old && offset == 255 ? inst.extra * 4 : uint32_t(ReadScalar(w, inst, offset & 127, 4));
-  else if (family_ == 7) offset = int32_t(offset << 11) >> 11;
+  else if (SCTargetConstants(family_).GetScalarMemOffsetMin() < 0) offset = int32_t(offset << 11) >> 11;
   if (Field(inst, fld::SMEM_soe)) offset += ReadScalar(w, inst, Field(inst, fld::SMEM_soffset), 4);
   uint64_t base = w.scalar[sbase] | uint64_t(w.scalar[sbase + 1] & 0xFFFF) << 32;
   uint64_t address = (base + (buffer ? uint64_t(offset) : uint64_t(int64_t(int32_t(offset))))) & ~uint64_t(3);
@@ -978,7 +978,7 @@ void Executor::FindModifiers(VectorWork* work) const {
     const bool carryOut = work->row.carryOut;
     operation.neg = Field(inst, fld::VOP3_neg);
     if (!carryOut) operation.abs = Field(inst, fld::VOP3_abs), work->halves = Field(inst, fld::VOP3_op_sel);
-    if (!carryOut || family_ >= 4) operation.clamp = Field(inst, fld::VOP3_clamp);
+    if (!carryOut || HasLateFormats(family_)) operation.clamp = Field(inst, fld::VOP3_clamp);
     operation.outputModifier = kScales[Field(inst, fld::VOP3_omod)];
   } else if (work->parts) {
     operation.neg = part(fld::SDWA_src0_neg) | part(fld::SDWA_src1_neg) << 1;
@@ -1129,7 +1129,7 @@ uint64_t Executor::ComputeLane(const Wave& w, VectorWork* work, uint32_t lane) c
     return InsertPart(unused == 2 ? old : 0, value.bits, byte, bytes);
   }
   const bool upper = work->halves & 8;
-  if (upper || (work->isLong && family_ == 7 && work->opcode.keepsHalf))
+  if (upper || (work->isLong && IsaOf(family_) == isa::Hestel && work->opcode.keepsHalf))
     return InsertPart(old, value.bits, upper ? 2 : 0, 2);
   return value.bits;
 }

@@ -11,6 +11,7 @@
 #include "sc/families.h"
 #include "sc/isa_asm/tk4.h"
 #include "sc/listing_reader.h"
+#include "sc/target/hw_tables.h"
 
 using namespace sc;
 using sctest::Executor;
@@ -238,7 +239,7 @@ std::string RandomProgram(uint32_t family, std::mt19937& random) {
   };
   auto some = [&]() -> std::string {
     std::string text;
-    for (uint32_t n = random() % 7; n; --n) switch (random() % (family >= 4 ? 20 : family >= 2 ? 17 : 15)) {
+    for (uint32_t n = random() % 7; n; --n) switch (random() % (HasLateFormats(family) ? 20 : IsaOf(family) ? 17 : 15)) {
       case 0: text += v() + " = BUFFER_LOAD_DWORD v[0], 0, s[8]:16\n"; break;
       case 1: text += "s[17] = V_READFIRSTLANE_B32 v[15]\n"; break;
       case 2: text += v() + " = BUFFER_LOAD_DWORD v[0], s[17], s[8]:16\n"; break;
@@ -724,7 +725,7 @@ class RandomInsts {
       } else if (!alu || Any(5) == 0) {
         inst->SetSrcFull(i, Register(kind::Sgpr, 2 * Any(20), size < 4 ? 4 : size), 0, size);
       } else {
-        uint32_t half = size == 2 && shader_.compiler.family >= 4 && Any(3) == 0 ? 2 : 0;
+        uint32_t half = size == 2 && HasLateFormats(shader_.compiler.family) && Any(3) == 0 ? 2 : 0;
         inst->SetSrcFull(i, Register(kind::Vgpr, Any(50), size < 4 ? 4 : size), half, size);
       }
       if (alu && row.srcType == SCTypeFloat && Any(4) == 0) inst->SetSrcNeg(i, Any(2)), inst->SetSrcAbs(i, Any(2));
@@ -737,7 +738,7 @@ class RandomInsts {
     if (!alu) return inst;
     alu->denormMode = 4;
     if (Any(4) == 0 && inst->CanClampResult()) alu->clamp = 1;
-    if (shader_.compiler.family >= 4 && Any(6) == 0 && row.dstSize == 4 && !masks) {
+    if (HasLateFormats(shader_.compiler.family) && Any(6) == 0 && row.dstSize == 4 && !masks) {
       if (Any(2)) {
         alu->resultExtend = Any(2) ? 16 : -8;
       } else {
@@ -861,7 +862,7 @@ TEST(Executor, RandomArithmetic) {
     }
     // Most of the arithmetic that a family has; the rest is approximated, or depends on other lanes. A few have had no
     // operands by chance that they take.
-    EXPECT_LE(family == 7 ? 297u : family >= 4 ? 262u : 217u, insts.tested) << family;
+    EXPECT_LE(IsaOf(family) == isa::Hestel ? 297u : HasLateFormats(family) ? 262u : 217u, insts.tested) << family;
   }
 }
 

@@ -5,6 +5,7 @@
 #include "sc/families.h"
 #include "sc/image_model.h"
 #include "sc/one_operation.h"
+#include "sc/target/target_constants.h"
 
 #include <string.h>
 
@@ -82,7 +83,8 @@ TEST(Expand, DivisionsWithConstants) {
 // Buffers of 8192 bytes, whose dwords count from 0. Offsets from 4096 up don't fit into an instruction.
 TEST(Expand, ThreeDwordsAtAnyOffset) {
   for (uint32_t family = 1; family <= kFamilyCount; ++family)
-    for (uint32_t offset : {0, 4088, 4092}) {
+    for (int32_t back : {0, 8, 4}) {
+      const uint32_t offset = back ? SCTargetConstants(family).GetBufferOffsetLimit() - back : 0;
       const std::string place = ", 0, s[16]:16 {immOffset=" + std::to_string(offset);
       for (const std::string& form : {"%0" + place + "}", "0" + place + " offen=0}", "%0" + place + " idxen=1 offen=0}"}) {
         sctest::OneOperation load(family, "BUFFER_LOAD_DWORDX3 " + form, {4}, 12);
@@ -299,7 +301,7 @@ TEST(Expand, DescriptorsAreMended) {
   const std::string sample = "v1 = IMAGE_SAMPLE v[0]:8, _, s[16]:32, s[24]:16 {channels=1/0/0/0 dimension=2";
   for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     // Accesses that count bytes have no stride.
-    const uint32_t stride = family >= 4 && family <= 6 ? 0xC0005678 : 0xFFFF5678;
+    const uint32_t stride = SCTargetConstants(family).UsesByteRecordCount() ? 0xC0005678 : 0xFFFF5678;
     EXPECT_EQ((std::vector<uint32_t>{1, stride, 3, 4}), SourceOf(family, "s1 = S_BUFFER_LOAD_DWORD s[16]:16, 0", 0,
                                                                  {1, 0xFFFF5678, 3, 4}, {}, Switch::ScalarMemRangeCheck));
     // An image of one level has no anisotropic filter.
@@ -332,7 +334,7 @@ TEST(Expand, AddressesOfFlatImages) {
   };
   for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (const auto& c : cases) {
-      if (strstr(c.form, "imageFlags") && family < 7) continue;      // earlier ones have no addresses of 16 bits
+      if (strstr(c.form, "imageFlags") && !SCTargetConstants(family).HasA16ImageAddresses()) continue;
       EXPECT_EQ(c.expected, SourceOf(family, "v1 = " + std::string(c.opcode) + " v[0]:" + std::to_string(4 * c.address.size()) +
                                                  ", _, s[16]:32, s[24]:16 {channels=1/0/0/0 " + c.form + "}",
                                      0, {}, c.address, Switch::DepthTextures1D))

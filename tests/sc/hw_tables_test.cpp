@@ -150,7 +150,7 @@ TEST(HwTables, NumbersLeadBack) {
       EXPECT_EQ(i, DecodeHwInst(family, word).inst) << row.name << " " << family;
 
       bool hasLongForm = format == HwFormat::VOP1 || format == HwFormat::VOP2 || format == HwFormat::VOPC ||
-                         (format == HwFormat::VINTRP && family >= 4);
+                         (format == HwFormat::VINTRP && HasLateFormats(family));
       if (!hasLongForm) continue;
       word = HwMatch(family, HwFormat::VOP3) | HwPut(family, fld::VOP3_op, HwLongNumber(family, format, number));
       HwDecoded code = DecodeHwInst(family, word);

@@ -5,6 +5,7 @@
 #include "sc/executor.h"
 #include "sc/families.h"
 #include "sc/language_program.h"
+#include "sc/target/hw_tables.h"
 
 using namespace sc;
 using sctest::Hex, sctest::Node, sctest::Nodes;
@@ -483,7 +484,7 @@ TEST(Language, SettingsThatDontSuit) {
     Program p(c.family);
     EXPECT_FALSE(MakeStage(p, c.type, c.settings)) << c.message;
     EXPECT_EQ(std::string("*E,") + c.message + "\n", p.error);
-    EXPECT_TRUE(MakeStage(p, 6, {{"user_sgpr_count", c.family == 7 ? 31 : 16}})) << p.error;
+    EXPECT_TRUE(MakeStage(p, 6, {{"user_sgpr_count", IsaOf(c.family) == isa::Hestel ? 31 : 16}})) << p.error;
   }
 
   Program p(6);

@@ -225,7 +225,7 @@ class RandomInsts {
       const bool isLong = !inst_->noLongForm && Any(2);
       if (format == HwFormat::VOP2 || format == HwFormat::VOP3) format = HwFormat::VOP2;
       if (isLong) format = HwFormat::VOP3;
-    } else if (format == HwFormat::VOP2 || (format == HwFormat::VINTRP && family_ >= 4 && Any(2))) {
+    } else if (format == HwFormat::VOP2 || (format == HwFormat::VINTRP && HasLateFormats(family_) && Any(2))) {
       format = HwFormat::VOP3;
     }
     format_ = format;
@@ -240,6 +240,7 @@ class RandomInsts {
 #define SC_HW_FORMAT(...)
 #define SC_HW_FIELD(format, name, place, kind, ...) {#format, fld::format##_##name, HwFieldKind::kind},
 #include "sc/target/hw_fields.def"
+#include "sc/target/hw_tables.h"
 #undef SC_HW_FORMAT
 #undef SC_HW_FIELD
     };
@@ -312,7 +313,7 @@ class RandomInsts {
     if (Get(fld::SMEM_soe)) Put(fld::SMEM_imm, 1);
     else Put(fld::SMEM_soffset, 0);
     if (!inst_->sources[0]) return Put(fld::SMEM_offset, 0);
-    if (!Get(fld::SMEM_imm)) Put(fld::SMEM_offset, inst_->store && family_ < 7 ? 124 : family_ < 4 && Any(2) ? 255 : 4 * Any(20));
+    if (!Get(fld::SMEM_imm)) Put(fld::SMEM_offset, inst_->store && IsaOf(family_) < isa::Hestel ? 124 : !HasLateFormats(family_) && Any(2) ? 255 : 4 * Any(20));
   }
   void ShortVector() {
     const fld::Field first = HwFieldAt(format_, S0), second = HwFieldAt(format_, S1);
@@ -327,7 +328,7 @@ class RandomInsts {
     }
     if (inst_->carryIn || inst_->noLongForm || ReadsLane()) Put(first, 256 + Any(240));
     else if (!Any(8)) Put(first, 255);
-    if (family_ < 4 || inst_->noLongForm || Any(2)) return;
+    if (!HasLateFormats(family_) || inst_->noLongForm || Any(2)) return;
     if (Any(2)) {                                       // other lanes
       constexpr uint32_t kControls[] = {0x1B, 0x101, 0x11F, 0x125, 0x130, 0x134, 0x138, 0x13C, 0x140, 0x141, 0x142, 0x143};
       Put(first, 250);
@@ -338,7 +339,7 @@ class RandomInsts {
       if (SourceCount() > 1) PutSecond(fld::DPP_src1_neg, Any(2)), PutSecond(fld::DPP_src1_abs, Any(2));
       return;
     }
-    const bool newest = family_ == 7, compares = format_ == HwFormat::VOPC;
+    const bool newest = IsaOf(family_) == isa::Hestel, compares = format_ == HwFormat::VOPC;
     Put(first, 249);
     second_ = Any(240);
     PutSecond(fld::SDWA_src0_sel, Any(6));
@@ -378,10 +379,10 @@ class RandomInsts {
       if (Width(fld::VOP3_op_sel)) Put(fld::VOP3_op_sel, 0);
       Put(fld::VOP3_clamp, 0), Put(fld::VOP3_sdst, Any(2) ? 106 : 4 * Any(20));
     } else {
-      if (family_ >= 4) Put(fld::VOP3_clamp, Any(2));
+      if (HasLateFormats(family_)) Put(fld::VOP3_clamp, Any(2));
       if (Width(fld::VOP3_op_sel)) Put(fld::VOP3_op_sel, halves);
-      else words_ &= ~(uint64_t(family_ < 4 ? 0x1F000 : 0x7800));
-      if (family_ < 4) Put(fld::VOP3_clamp, Any(2));
+      else words_ &= ~(uint64_t(!HasLateFormats(family_) ? 0x1F000 : 0x7800));
+      if (!HasLateFormats(family_)) Put(fld::VOP3_clamp, Any(2));
       Put(fld::VOP3_abs, Any(8) & signs);
     }
     Number();
@@ -423,7 +424,7 @@ class RandomInsts {
       case HwFormat::FLAT: case HwFormat::GLOBAL: case HwFormat::SCRATCH: {
         const bool scratch = format_ == HwFormat::SCRATCH;
         Put(fld::FLAT_segment, format_ == HwFormat::FLAT ? 0 : scratch ? 1 : 2);
-        if (format_ == HwFormat::FLAT && family_ == 7) words_ &= ~uint64_t(0x1000);
+        if (format_ == HwFormat::FLAT && IsaOf(family_) == isa::Hestel) words_ &= ~uint64_t(0x1000);
         if (!inst_->result || (inst_->atomic && !Get(fld::FLAT_glc))) Put(fld::FLAT_vdst, 0);
         if (!inst_->sources[0]) Put(fld::FLAT_data, 0);
         if (Any(2) || format_ == HwFormat::FLAT) Put(fld::FLAT_saddr, 127);

@@ -1,4 +1,5 @@
 #include "sc/listing_reader.h"
+#include "sc/target/hw_tables.h"
 
 namespace sctest {
 
@@ -16,7 +17,7 @@ uint64_t UnusedBits(uint32_t family, const HwDecoded& inst, uint64_t words) {
   const HwInstRow& row = kHwInsts[inst.inst];
   uint64_t bits = 0;
   auto unused = [&](fld::Field field) { bits |= HwPut(family, field, ~0u); };
-  if (inst.format == HwFormat::FLAT && family == 7) unused(fld::FLAT_saddr);
+  if (inst.format == HwFormat::FLAT && IsaOf(family) == isa::Hestel) unused(fld::FLAT_saddr);
   if (inst.format == HwFormat::SMEM && !row.sources[0]) unused(fld::SMEM_imm), unused(fld::SMEM_offset);
   if (inst.format == HwFormat::VOP3 && !row.sources[2] && !row.carryIn) unused(fld::VOP3_src2);
   if (inst.format == HwFormat::VOP3 && row.carryOut) unused(fld::VOP3_clamp);     // listings don't show it
@@ -31,7 +32,7 @@ uint64_t UnusedBits(uint32_t family, const HwDecoded& inst, uint64_t words) {
 // The newest chips have two ways to compare into other lane masks than VCC. The compiler takes the one with parts of
 // registers, the language the long form; listings show them alike.
 bool HasTwoForms(uint32_t family, const HwDecoded& inst) {
-  return inst.format == HwFormat::VOPC && family == 7 && inst.words == 2;
+  return inst.format == HwFormat::VOPC && IsaOf(family) == isa::Hestel && inst.words == 2;
 }
 
 // What lines don't tell apart, or the language has no way to say, becomes what it has: packed exports of single

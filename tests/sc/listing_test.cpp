@@ -270,7 +270,7 @@ TEST(Listing, RandomWords) {
     }
     return all;
   };
-  std::string alone[8], together[8];
+  std::string alone[kFamilyCount + 1], together[kFamilyCount + 1];
   std::vector<std::thread> threads;
   for (uint32_t family = 1; family <= kFamilyCount; ++family) alone[family] = list(family);
   for (uint32_t family = 1; family <= kFamilyCount; ++family)

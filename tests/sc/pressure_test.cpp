@@ -9,6 +9,7 @@
 #include "sc/il_translation.h"
 #include "sc/isa_asm/tk4.h"
 #include "sc/table_client.h"
+#include "sc/target/hw_tables.h"
 #include "tools/gpu_kernel.h"
 
 using namespace sc;
@@ -316,7 +317,7 @@ TEST(Pressure, CodeOfFunctionsIsThereOnce) {
   large += "ret\nendfunc\n";
   for (uint32_t i = 0; i < 10; ++i) calls += "call 1\n";
   for (uint32_t family = 1; family <= kFamilyCount; ++family) {
-    const char* name = family == 7 ? "s_call_b64" : "s_swappc_b64";
+    const char* name = sc::IsaOf(family) == sc::isa::Hestel ? "s_call_b64" : "s_swappc_b64";
     for (const auto& c :
          {std::make_pair("-O2 -fsc-selective-inline", 2u), std::make_pair("-O2 -fno-sc-selective-inline", 0u)}) {
       const Result result = RunOn(family, start + "call 1\ncall 1\n", small, c.first);

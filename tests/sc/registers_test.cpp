@@ -10,6 +10,7 @@
 #include "sc/own_registers.h"
 #include "sc/random_graph.h"
 #include "sc/regalloc/allocator.h"
+#include "sc/target/hw_tables.h"
 #include "sc/transform/passes.h"
 #include "sc/value_checker.h"
 
@@ -347,7 +348,7 @@ b3 in main from b1:
         EXPECT_EQ(10u, run.waves[0].vector[3][5]) << family;
         const std::string exchange = text == scalars    ? *hasSpare == 'w' ? "S_XOR_B32 S_XOR_B32 S_XOR_B32"
                                                                            : "S_MOV_B32 S_MOV_B32 S_MOV_B32"
-                                     : family == 7      ? "V_SWAP_B32"
+                                     : IsaOf(family) == isa::Hestel ? "V_SWAP_B32"
                                      : *hasSpare == 'y' ? "V_MOV_B32 V_MOV_B32 V_MOV_B32"
                                                         : "V_XOR_B32 V_XOR_B32 V_XOR_B32";
         EXPECT_EQ("S_SUB_U32 " + exchange + " S_BRANCH ", made) << family << " " << hasSpare;

@@ -39,7 +39,7 @@ struct Target {
 };
 
 TEST(Target, UnknownFamiliesEndTheCompile) {
-  for (uint32_t family : {0, 8}) {
+  for (uint32_t family : {0u, kFamilyCount + 1}) {
     sctest::Client client;
     Compiler compiler(client.Info(), 1);
     compiler.family = family;

@@ -8,6 +8,7 @@
 #include "sc/eval/float.h"
 #include "sc/families.h"
 #include "sc/one_operation.h"
+#include "sc/target/target_constants.h"
 
 namespace {
 
@@ -60,7 +61,7 @@ TEST(Waves, ReductionsAndScans) {
       for (const auto& kind : kinds)
         for (uint32_t operation = 0; operation < (kind.type == 'F' ? 4 : 7); ++operation)
           for (const char* form : {"REDUCE", "SCAN", "SCAN+"}) {
-            if (byDpp && family < 4) continue;
+            if (byDpp && !sc::SCTargetConstants(family).GetDppFeatures()) continue;
             const bool scans = *form == 'S', inclusive = strlen(form) == 5;
             const std::string code = std::string("V_WAVE_") + (scans ? "SCAN_" : form + std::string("_")) + kind.type +
                                      std::to_string(kind.bits) + " %0 {waveOperation=" + std::to_string(operation) +
@@ -112,7 +113,7 @@ TEST(Waves, RegistersOfTheirOwn) {
       for (const char* kind : {"F16", "F32", "F64", "I8", "I32", "I64", "U16", "U64"})
         for (uint32_t operation = 0; operation < (*kind == 'F' ? 4 : 7); ++operation)
           for (const char* form : {"REDUCE_", "SCAN_", "SCAN+"}) {
-            if (byDpp && family < 4) continue;
+            if (byDpp && !sc::SCTargetConstants(family).GetDppFeatures()) continue;
             const bool isWide = std::string(kind).substr(1) == "64", inclusive = form[4] == '+';
             const std::string code = "V_WAVE_" + (inclusive ? "SCAN_" : std::string(form)) + kind + " %0 {waveOperation=" +
                                      std::to_string(operation) + (inclusive ? " inclusive=1}" : "}");

@@ -15,6 +15,7 @@
 #include <iterator>
 
 #include "sc/families.h"
+#include "sc/target/target_constants.h"
 #include "tools/drawing.h"
 
 namespace {
@@ -125,8 +126,7 @@ int run(int argc, char** argv) {
           if (other != picture)
             throw std::runtime_error("in the layout that it told, it draws\n" + other + "instead of\n" + picture);
         }
-        constexpr uint32_t kHestel = 7;                  // compiles some pairs as one
-        if (family == kHestel && (text.find("il_gs") != text.npos || text.find("il_hs") != text.npos)) {
+        if (sc::SCTargetConstants(family).SupportsMergedStages() && (text.find("il_gs") != text.npos || text.find("il_hs") != text.npos)) {
           Drawing::Settings together = settings;
           together.together = true;
           std::vector<Argument> again;

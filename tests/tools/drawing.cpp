@@ -119,7 +119,7 @@ struct Drawing::Program {
     stage.word(53) = kSampleTable, stage.word(54) = kSamplePositions;
     stage.stageFlags = settings.stageFlags;
     if (settings.switches.namesRegisters) stage.stageFlags |= SCStageFlagDebugInfo;
-    if (family == 7 && (mode == 1 || mode == 3))
+    if (sc::SCTargetConstants(family).SupportsMergedStages() && (mode == 1 || mode == 3))
       stage.launchModeFlags |= SCLaunchHsGsDataInMemory, stage.numUserDataAvailable = 32;
     if ((mode == 4 || mode == 3) && !settings.streamOut.empty()) {
       stage.stageFlags |= SCStageFlagStreamOut;
@@ -156,7 +156,7 @@ struct Drawing::Program {
     }
     elements.resize(record.vertex.userElementCount);
     if (settings.changeRecord) settings.changeRecord(&record.vertex);
-    if (family == 7 && mode == 2 && stage.mergedStage) TakeVertexPart();
+    if (sc::SCTargetConstants(family).SupportsMergedStages() && mode == 2 && stage.mergedStage) TakeVertexPart();
   }
 
   void compile(uint32_t family, uint32_t mode, const Settings& settings) {
@@ -268,7 +268,7 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
     std::vector<std::pair<uint32_t, uint32_t>>& words = settings_.words;
     words.insert(words.begin(), {{1, 1}, {3699, 8}, {3700, 16}, {3701, 16 * 256}, {3702, 4 * 256}, {3703, 16}});
   }
-  const bool toGroups = hasGeometry || (family == 7 && rejectsTriangles());
+  const bool toGroups = hasGeometry || (sc::SCTargetConstants(family).SupportsMergedStages() && rejectsTriangles());
   if (!hasKernel) {                              // which halves share a parameter: its record tells the program in front
     pixel_ = compile(Pixel, 5);
     const SCShaderOutputPS& record = pixelRecord();
@@ -770,7 +770,7 @@ std::vector<Drawing::Vertex> Drawing::runVertices(const Program& program, uint32
     regions_ += kLanes * 512;
     if (settings_.stageFlags & SCStageFlagParamSlots) {
       executor.hardwareId = 1 << 13;               // the second engine
-      if (family_ == 7) wave.scalar[next++] = region;
+      if (sc::SCTargetConstants(family_).HasParameterRegion()) wave.scalar[next++] = region;
     }
     if (record.ScratchSize) wave.scalar[next] = 0;
     const uint64_t lanes = left == kLanes ? ~uint64_t(0) : (uint64_t(1) << left) - 1;
@@ -1486,7 +1486,7 @@ void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<s
 
 // Waves that write the same pixels wait for each other; so do the quads of one.
 bool Drawing::hasTurn() const { return pixelRecord().SPI_SHADER_PGM_RSRC2_PS >> 7 & 1; }
-bool Drawing::isOrdered() const { return family_ == 7 && pixelRecord().SPI_SHADER_PGM_RSRC2_PS >> 25 & 1; }
+bool Drawing::isOrdered() const { return sc::SCTargetConstants(family_).SupportsPops() && pixelRecord().SPI_SHADER_PGM_RSRC2_PS >> 25 & 1; }
 
 void Drawing::orderWaves(sctest::Executor& executor, const std::vector<std::vector<Quad>>& waves) const {
   constexpr uint32_t kFirst = 1020, kCounter = 1;      // numbers start again soon
@@ -1534,7 +1534,7 @@ void Drawing::startPixels(sctest::Executor::Wave& wave, uint32_t next, const std
     for (uint32_t c = 0; c < 2 * madeByChip(); ++c)
       for (uint32_t corner = 0; corner < 3; ++corner)
         wave.attributes[base + 4 * attributeCount() + 2 + c][corner] = BitsOf(vertices[3 * last + corner].place[c]);
-    if (inMemory && family_ != 7 && attributeCount())   // one attribute: where they lie
+    if (inMemory && !sc::SCTargetConstants(family_).HasParameterRegion() && attributeCount())   // one attribute: where they lie
       for (uint32_t corner = 0; corner < 3; ++corner)
         wave.attributes.at(base)[corner] = vertices[3 * last + corner].parameters.at(0)[0];
     else for (uint32_t i = 0; i < record.inputCount; ++i) {

@@ -25,6 +25,7 @@
 
 #include "sc/executor.h"
 #include "sc/switch_names.h"
+#include "sc/target/target_constants.h"
 #include "tools/arguments.h"
 
 // Where on a patch the corners of its parts lie: of lines, or of triangles that go round against the clock. Each edge has
@@ -139,7 +140,7 @@ class Drawing {
   std::unique_ptr<sctest::Executor> startPair(const Program& first, const Program* second, uint32_t firstLanes,
                                               uint32_t secondLanes);
   void runPair(sctest::Executor& executor, const char* what);
-  bool hasPairs() const { return family_ == 7; }
+  bool hasPairs() const { return sc::SCTargetConstants(family_).SupportsMergedStages(); }
   std::vector<Vertex> runGeometryPair(uint32_t vertices, const std::vector<PatchPoint>& points = {});
   // It may also have a program reject triangles.
   uint32_t wordOf(uint32_t number) const;
@@ -160,7 +161,9 @@ class Drawing {
   void writePixel(const sctest::Executor::Export& out, uint32_t lane, uint32_t x, uint32_t y, uint32_t samples);
   std::vector<uint32_t> bufferWords(size_t argument) const;
   uint32_t offChipMode() const;                  // 0 never, 1 for many factors, 2 always
-  bool ringsOnChip() const { return settings_.stageFlags & SCStageFlagGsOnChip && family_ > 1; }
+  bool ringsOnChip() const {
+    return settings_.stageFlags & SCStageFlagGsOnChip && sc::SCTargetConstants(family_).HasTransformStage();
+  }
 
   uint32_t family_;
   Settings settings_;
