@@ -21,6 +21,7 @@ constexpr int kMostOperands = 30;
 
 const char* text_of_curr_token() { return copy_string_to_il(false, lex.curr_token_constant.string_text); }
 
+// asm-qualifiers: ('volatile' | 'const')*
 // GNU: asm volatile (...). True: volatile.
 bool scan_asm_qualifiers() {
   bool is_volatile = false;
@@ -37,6 +38,7 @@ bool scan_asm_qualifiers() {
   }
 }
 
+// asm-operand: ('[' identifier ']')? string '(' expression ')'
 // [name] "constraint" (expression). False: something else stands here, and was reported.
 bool scan_asm_operand(il_asm_operand* operand) {
   traced t(4, "asm_operand");
@@ -67,6 +69,7 @@ bool scan_asm_operand(il_asm_operand* operand) {
   return true;
 }
 
+// asm-operands: ':' asm-operand-list? (':' asm-operand-list?)? | '::' asm-operand-list?
 // The outputs behind the first ":", the inputs behind the second one. Stops in front of the clobbers.
 il_asm_operand* scan_asm_operands() {
   traced t(3, "asm_operands_spec");
@@ -98,6 +101,7 @@ il_asm_operand* scan_asm_operands() {
   return first;
 }
 
+// asm-clobbers: ((':' | '::') (string (',' string)*)?)?
 il_named_register_list* scan_asm_clobbers(bool is_allowed) {
   traced t(3, "asm_clobbers_spec");
   if (lex.curr_token != tok_colon && lex.curr_token != tok_colon_colon) return nullptr;
@@ -149,6 +153,7 @@ void check_asm_operand_names(const il_asm_entry* entry, const source_position& a
   }
 }
 
+// asm-text: string
 il_constant* scan_asm_text() {
   il_constant text{};
   if (lex.curr_token == tok_string_literal) {
@@ -163,6 +168,7 @@ il_constant* scan_asm_text() {
 
 } // namespace
 
+// asm-declaration: 'asm' asm-qualifiers '(' asm-text (asm-operands asm-clobbers)? ')' ';' | asm-block ';'?
 il_asm_entry* asm_declaration(asm_place place, il_attribute* leading_attributes) {
   traced t(3, "asm_declaration");
   if (place == ap_nowhere) {

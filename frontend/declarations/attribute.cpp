@@ -106,6 +106,7 @@ class argument_scanner {
  public:
   argument_scanner(il_attribute* attribute, const char* syntax) : attribute_(attribute), syntax_(syntax) {}
 
+  // arguments: ('(' argument-list? ')')?
   void scan() {
     bool list_may_be_missing = *syntax_ != '(';
     if (lex.curr_token != tok_lparen) {
@@ -131,6 +132,7 @@ class argument_scanner {
     if (!required_token(tok_rparen, msg_exp_rparen)) disable(attribute_);
   }
 
+  // skipped-arguments: ('(' token* ')')?
   // Of an attribute that nobody knows: any tokens, as long as their brackets match.
   static void skip_arguments() {
     if (lex.curr_token != tok_lparen) return;
@@ -162,6 +164,7 @@ class argument_scanner {
     disable(attribute_);
   }
 
+  // argument-list: argument (',' argument)*
   void scan_items() {
     bool optional = false;
     while (*syntax_ != ')') {
@@ -196,6 +199,7 @@ class argument_scanner {
     return arg;
   }
 
+  // argument: type-name | constant-expression | string | accessors | function-name | word
   void scan_item(const char* item) {
     switch (*item) {
       case 'c':
@@ -213,12 +217,14 @@ class argument_scanner {
     }
   }
 
+  // type-argument: type-name
   void scan_type() {
     il_attribute_arg* arg = append(aak_type);
     arg->type = type_name();
     if (is_error_type(arg->type)) disable(attribute_);
   }
 
+  // function-name: qualified-name
   void scan_function() {
     join_name();
     if (lex.curr_token != tok_identifier) return fail(msg_exp_identifier);
@@ -246,6 +252,7 @@ class argument_scanner {
     } while (match_token(tok_comma));
   }
 
+  // constant-argument: constant-expression
   void scan_constant() {
     il_attribute_arg* arg = append(aak_constant);
     il_constant value{};
@@ -257,6 +264,7 @@ class argument_scanner {
     switch_to_il_region(saved);
   }
 
+  // string-argument: string
   void scan_string(bool wide_allowed) {
     if (lex.curr_token != tok_string_literal) return fail(msg_exp_string_literal);
     if (lex.curr_token_constant.char_kind != chk_plain && !wide_allowed) {
@@ -281,6 +289,7 @@ class list_scanner {
  public:
   explicit list_scanner(attribute_placement placement) : placement_(placement) {}
 
+  // attributes: (attribute-group | declspec | standard-group)*
   il_attribute* scan() {
     for (;;) {
       if (lex.curr_token == tok_attribute) scan_group();
@@ -291,6 +300,7 @@ class list_scanner {
   }
 
  private:
+  // attribute-group: '__attribute__' '(' '(' attribute? (',' attribute?)* ')' ')'
   void scan_group() {
     if (opt.report_gnu_extensions) warning_here(msg_attribute_is_gnu_extension);
     group_ = alloc_attribute_group();
@@ -313,6 +323,7 @@ class list_scanner {
     if (opened) required_token(tok_rparen, msg_exp_rparen);
   }
 
+  // declspec: '__declspec' '(' (word arguments | ',')* ')'
   // __declspec(noinline align(8)): commas may be missing.
   void scan_declspec() {
     group_ = alloc_attribute_group();
@@ -347,6 +358,7 @@ class list_scanner {
     required_token(tok_rparen, msg_exp_rparen);
   }
 
+  // standard-group: '[' '[' (standard-attribute | ',')* ']' ']'
   // [[noreturn, align(8)]]
   void scan_standard_group() {
     group_ = alloc_attribute_group();
@@ -371,6 +383,7 @@ class list_scanner {
     required_token(tok_rbracket, msg_exp_rbracket);
   }
 
+  // standard-attribute: word ('::' word)? arguments
   void scan_standard_attribute(std::bitset<256>& seen) {
     il_attribute* attribute = append();
     attribute->family = afm_standard;
@@ -406,6 +419,7 @@ class list_scanner {
     return attribute;
   }
 
+  // attribute: word arguments
   void scan_attribute(std::bitset<256>& seen) {
     if (lex.curr_token != tok_identifier && !token_kind_is_word(lex.curr_token)) {
       error_here(msg_exp_identifier);

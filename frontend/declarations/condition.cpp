@@ -17,6 +17,7 @@
 
 namespace fe {
 
+// condition-declaration: attributes? specifiers declarator '=' initializer
 il_variable* condition_declaration() {
   traced t(3, "condition_declaration");
   decl_parse_state state{};
