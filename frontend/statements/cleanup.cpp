@@ -51,6 +51,7 @@ size_t open_guard(const source_position& at) {
   return statements.gotos.guards.size() - 1;
 }
 
+// finally-block: compound-statement
 void scan_finally_block(size_t guard) {
   const reachability behind_guarded = std::exchange(statements.reach, curr_construct().at_start);
   define_label(statements.gotos.guards[guard].start);

@@ -35,6 +35,7 @@ stmt_stack_entry* enclosing(bool loops, bool switches) {
   return nullptr;
 }
 
+// jump-end: ';'
 void end_jump(il_statement* s) {
   if (s) s->end_position = lex.curr_token_position;
   required_token(tok_semicolon, msg_exp_semicolon);
@@ -51,6 +52,7 @@ il_label* make_label(const source_position& at) {
   return label;
 }
 
+// label: identifier
 il_label* scan_label(bool is_definition, bool is_local_declaration) {
   traced t(3, "scan_label");
   locator name = lex.curr_token_locator;
@@ -101,6 +103,7 @@ void jump_to_construct_label(il_label*& label, const source_position& at, const 
 
 // --- Jumps ---
 
+// goto-statement: 'goto' (label | '*' expression) jump-end
 void goto_statement() {
   source_position keyword = lex.curr_token_position;
   warn_if_unreachable(msg_code_is_unreachable, error_position);
@@ -136,6 +139,7 @@ void goto_statement() {
   end_jump(s);
 }
 
+// break-statement: 'break' jump-end
 void break_statement() {
   source_position at = lex.curr_token_position, end = lex.curr_token_end_position;
   warn_if_unreachable(msg_code_is_unreachable, error_position);
@@ -154,6 +158,7 @@ void break_statement() {
   end_jump(nullptr);
 }
 
+// continue-statement: 'continue' jump-end
 void continue_statement() {
   source_position at = lex.curr_token_position, end = lex.curr_token_end_position;
   warn_if_unreachable(msg_code_is_unreachable, error_position);
@@ -168,6 +173,7 @@ void continue_statement() {
   end_jump(nullptr);
 }
 
+// return-statement: 'return' return-expression? jump-end
 void return_statement() {
   warn_if_unreachable(msg_code_is_unreachable, error_position);
   source_position start = statement_start();
@@ -223,6 +229,7 @@ void add_switch_case(il_switch_case_entry* added, stmt_stack_entry& entry) {
   cases.emplace(added->case_value, added);
 }
 
+// case-value: constant-expression
 il_constant* scan_case_value(const stmt_stack_entry* entry) {
   il_constant value{};
   source_position at = lex.curr_token_position;
@@ -234,6 +241,7 @@ il_constant* scan_case_value(const stmt_stack_entry* entry) {
   return value.kind == ck_integer ? shareable_constant(&value) : nullptr;
 }
 
+// switch-label: ('case' case-value ('...' case-value)? | 'default') ':'
 void scan_switch_label(bool is_default) {
   statements.gotos.here(is_default ? "default label" : "case label", nullptr);
   source_position start = statement_start(), keyword = lex.curr_token_position;
@@ -285,7 +293,9 @@ void scan_switch_label(bool is_default) {
 
 } // namespace
 
+// case-label: switch-label
 void case_label() { scan_switch_label(false); }
+// default-label: switch-label
 void default_label() { scan_switch_label(true); }
 
 // --- Initialisations that a switch jumps over ---

@@ -15,6 +15,7 @@
 namespace fe {
 namespace {
 
+// head-start: '('
 // False: none came before the statement's end, and the head of the construct is given up.
 bool required_head() {
   ++stop_count(tok_semicolon);
@@ -23,6 +24,7 @@ bool required_head() {
   return found;
 }
 
+// head: head-start (condition | integer-condition) ')'
 il_expr_node* scan_condition(bool is_switch = false) {
   if (!required_head()) return make_error_operand();
   ++stop_count(tok_rparen);
@@ -49,6 +51,7 @@ class loop_reachability {
   reachability at_start_;
 };
 
+// loop-body: statement
 // The body's statements are silent in an unreachable loop: the loop itself is reported.
 void scan_loop_body(loop_reachability& reach) {
   bool was_reported = statements.reach.reported;
@@ -65,6 +68,7 @@ void close_loop() {
 
 } // namespace
 
+// construct-start: keyword
 il_statement* open_construct(stmt_stack_kind kind, statement_kind statement) {
   const bool has_no_scope =
       kind == ssk_for && is_cplusplus() && statements.for_scope.is_old() && holds_statement_list();
@@ -95,6 +99,7 @@ void close_construct() {
   else close_statement_scope(before);
 }
 
+// if-statement: 'if' head statement ('else' 'if' head statement)* ('else' statement)?
 // `else if` goes on in the loop: there may be thousands.
 void if_statement() {
   size_t outside = statements.stack.size();
@@ -124,6 +129,7 @@ void if_statement() {
   while (statements.stack.size() > outside) close_construct();
 }
 
+// switch-statement: 'switch' head statement
 void switch_statement() {
   source_position keyword = lex.curr_token_position;
   warn_if_unreachable(msg_code_is_unreachable, error_position);
@@ -140,6 +146,7 @@ void switch_statement() {
   close_construct();
 }
 
+// while-statement: 'while' head loop-body
 void while_statement() {
   loop_reachability reach;
   il_statement* s = open_construct(ssk_while, stmk_while);
@@ -148,6 +155,7 @@ void while_statement() {
   close_loop();
 }
 
+// do-statement: 'do' loop-body 'while' head ';'
 void do_statement() {
   loop_reachability reach;
   il_statement* s = open_construct(ssk_do, stmk_end_test_while);
@@ -161,6 +169,7 @@ void do_statement() {
   required_token(tok_semicolon, msg_exp_semicolon);
 }
 
+// for-statement: 'for' '(' (declaration | expression? ';') condition? ';' expression? ')' loop-body
 void for_statement() {
   loop_reachability reach;
   il_statement* s = open_construct(ssk_for, stmk_for);

@@ -249,6 +249,7 @@ static void keep_value_of_block(il_statement* before, const il_expr_node* value)
   place = entry.last_statement = s;
 }
 
+// expression-statement: expression
 void expression_statement() {
   il_statement* before = open_statement_scope();
   il_statement* s = add_statement_at_stmt_pos(stmk_expr, statement_start());
@@ -268,6 +269,7 @@ void expression_statement() {
     statements.reach = {statements.reach.reachable, false, true};
 }
 
+// declaration-statement: declaration
 void declaration_statement(bool extension_seen) {
   il_statement* s = add_statement_at_stmt_pos(stmk_decl, statement_start());
   curr_construct().decl_statement = s;
@@ -277,6 +279,7 @@ void declaration_statement(bool extension_seen) {
   statements.stack[depth - 1].start = null_source_position;
 }
 
+// empty-statement: ';'?
 static void empty_statement() {
   if (lex.curr_token == tok_semicolon) cannot_bind_to_curr_construct();
   else discard_curr_construct_pragmas();
@@ -286,6 +289,7 @@ static void empty_statement() {
   curr_construct().start = null_source_position;
 }
 
+// asm-statement: asm-declaration
 static void asm_statement() {
   warn_if_unreachable(msg_code_is_unreachable, error_position);
   const source_position start = statement_start();
@@ -293,6 +297,7 @@ static void asm_statement() {
   if (entry) add_statement_at_stmt_pos(stmk_asm, start)->asm_entry = entry;
 }
 
+// labeled-statement: label ':' attributes?
 static void labeled_statement() {
   curr_construct().contains_label = true;
   source_position at = lex.curr_token_position;
@@ -308,6 +313,7 @@ static void labeled_statement() {
   if (attributes_follow()) apply_attributes(scan_attributes(apl_label), label, iek_label);
 }
 
+// expected-statement: skipped-token* empty-statement
 static void expected_statement() {
   ++stop_count(tok_semicolon);
   ++stop_count(tok_rbrace);
@@ -323,6 +329,8 @@ static void take_statement_pragmas() {
   if (extract_specific_pragmas(pk_NOTREACHED)) statements.reach = {statements.reach.reachable, false, true};
 }
 
+// statement: (labeled-statement | switch-label)* (compound-statement | empty-statement | keyword-statement |
+//            '__extension__'? (declaration-statement | expression-statement ';'))
 void statement(bool is_dependent, bool extension_seen) {
   traced t(3, "statement");
   nesting_level guard;
@@ -377,6 +385,7 @@ void statement(bool is_dependent, bool extension_seen) {
   }
 }
 
+// dependent-statement: statement
 void dependent_statement() {
   curr_construct().start = null_source_position;
   statement(true);
@@ -384,6 +393,7 @@ void dependent_statement() {
 
 // --- Compound statements ---
 
+// local-labels: ('__label__' label (',' label)* ';')*
 static void scan_local_labels() {
   while (is_gnu_mode() && curr_token_is_identifier_named("__label__")) {
     get_token();
@@ -394,6 +404,7 @@ static void scan_local_labels() {
   }
 }
 
+// block-items: ('__extension__'? (declaration-statement | statement))*
 static void scan_block_items(bool is_function_body) {
   bool statement_seen = false;
   while (lex.curr_token != tok_rbrace && lex.curr_token != tok_end_of_source) {
@@ -464,6 +475,7 @@ static void finish_cleanups(bool is_statement_expression) {
   forget_cleanups(block);
 }
 
+// compound-statement: '{' local-labels block-items '}' | declaration-statement; a function's '}' is left
 il_statement* compound_statement(compound_kind kind) {
   traced t(3, "compound_statement");
   nesting_level guard;
