@@ -35,6 +35,7 @@ namespace {
 
 // --- new ---
 
+// new-bounds: ('[' new-bound ']' ('[' constant-expression ']')*)?
 // "[n][3]" behind the type. `count`: of the outermost elements, computed when the program runs.
 il_type* scan_new_bounds(il_type* type, operand& count) {
   std::vector<uint64_t> bounds;
@@ -93,6 +94,7 @@ il_type* type_of_initializer(il_type* type, arg_operand_list& arguments, const s
   return error_type();
 }
 
+// new-initializer: call-arguments?
 il_dynamic_init* scan_new_initializer(il_type*& type, bool is_array, const source_range& range) {
   const bool is_written = lex.curr_token == tok_lparen;
   if (!is_written && !contains_auto(type) && !constructed_class(type))
@@ -190,6 +192,7 @@ void finish(il_expr_node* node, const source_range& range, operand& op) {
 
 } // namespace
 
+// new-bound: expression
 void scan_new_bound(operand& count) {
   scan_expr(count);
   convert_object_to_builtin(count, 'D');
@@ -200,6 +203,7 @@ void scan_new_bound(operand& count) {
   else convert_operand_to_type(count, integer_type(target.size_t_int_kind));
 }
 
+// new-operator: '::'? 'new' call-arguments? ('(' type-name ')' | conversion-type-name) new-bounds new-initializer
 void scan_new_operator(operand& op, uint32_t) {
   traced t(4, "scan_new_operator");
   source_range range{lex.curr_token_position, lex.curr_token_end_position};
@@ -288,6 +292,7 @@ void scan_new_operator(operand& op, uint32_t) {
   finish(node, range, op);
 }
 
+// delete-operator: '::'? 'delete' ('[' expression? ']')? unary-expression
 void scan_delete_operator(operand& op, uint32_t) {
   traced t(4, "scan_delete_operator");
   const source_position start = lex.curr_token_position;

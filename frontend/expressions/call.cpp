@@ -45,6 +45,7 @@ namespace fe {
 
 // --- Reading the arguments ---
 
+// call-arguments: '(' (assignment-expression (',' assignment-expression)* ','?)? ')'
 source_position scan_call_arguments(arg_operand_list& arguments) {
   traced t(4, "scan_call_arguments");
   get_token();
@@ -65,6 +66,7 @@ source_position scan_call_arguments(arg_operand_list& arguments) {
   return end;
 }
 
+// dropped-arguments: call-arguments
 void scan_dropped_arguments() {
   full_expr_context context(ek_normal);
   arg_operand_list arguments{};
@@ -639,6 +641,7 @@ static bool is_void_zero(const operand& op) {
   return node->kind == enk_constant && node->constant->kind == ck_integer && !node->constant->integer_value;
 }
 
+// function-call: call-arguments
 void scan_function_call(operand& op, uint32_t) {
   source_position start = op.start_position, at = lex.curr_token_position;
   if (opt.microsoft_mode && is_void_zero(op)) {            // ((void)0)(x): calls that a macro takes away

@@ -112,6 +112,7 @@ bool cuts_pointer(const operand& op, const il_type* type) {
 
 // --- Literals made of several values ---
 
+// vector-literal: vector-components
 void scan_vector_literal(il_type* type, operand& op) {
   make_initialized_operand(scan_vector_components(type), type, false, op);
 }
@@ -235,6 +236,7 @@ bool begins_vector_literal(const il_type* type) {
   return !is_cast;
 }
 
+// cast: type-name ')' (vector-literal | compound-literal | unary-expression)
 void scan_cast(operand& op, const source_position& start) {
   source_position type_position = lex.curr_token_position;
   il_type* type = type_name();
@@ -259,6 +261,7 @@ void scan_cast(operand& op, const source_position& start) {
 
 // --- ({ ... }) ---
 
+// statement-expression: compound-statement
 void scan_statement_expression(operand& op, const source_position& start) {
   const bool is_in_function = !statements.stack.empty() && scopes.function_scope_index >= 0;     // else in a local class
   message_id refusal = in_constant_context()                     ? msg_expr_not_constant
@@ -298,6 +301,7 @@ void scan_statement_expression(operand& op, const source_position& start) {
 
 } // namespace
 
+// cast-or-expression: '(' (cast | (statement-expression | expression) ')')
 void scan_cast_or_expr(operand& op, uint32_t) {
   source_position start = lex.curr_token_position;
   get_token();
@@ -313,6 +317,7 @@ void scan_cast_or_expr(operand& op, uint32_t) {
   op.is_qualified_name &= op.state != os_function;       // (&S::f) is one, too
 }
 
+// compound-literal: initializer
 void scan_compound_literal(il_type* type, const source_position& type_position, operand& op) {
   message_id refusal = in_expression_of(ek_integral_constant) ? msg_compound_literal_in_constant
                        : opt.vla_enabled && is_vla_type(type) ? msg_vla_not_allowed

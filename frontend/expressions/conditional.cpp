@@ -12,6 +12,7 @@
 namespace fe {
 namespace {
 
+// arm: expression
 // An arm that isn't needed is neither evaluated nor reported on.
 void scan_arm(operand& arm, precedence level, bool is_needed) {
   conditional_evaluation evaluation(is_needed);
@@ -99,6 +100,7 @@ void build_conditional_operator(const source_position& at, operand& op, operand*
   if (is_function) dereference_operand(op);
 }
 
+// conditional-operator: '?' arm? ':' arm
 void scan_conditional_operator(operand& op, uint32_t) {
   source_position start = op.start_position, at = lex.curr_token_position;
   operand second, third;

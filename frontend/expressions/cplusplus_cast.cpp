@@ -310,6 +310,8 @@ void cast_to_reference(operand& op, il_type* type, const source_position& type_p
   cast_object({tok_lparen, type, type_position}, op);
 }
 
+// named-cast: ('const_cast' | 'static_cast' | 'dynamic_cast' | 'reinterpret_cast') '<' type-name '>'
+//             '(' expression ')'
 void scan_named_cast(operand& op, uint32_t) {
   const source_position start = lex.curr_token_position;
   cast c{lex.curr_token, error_type(), {}};
@@ -389,6 +391,7 @@ bool cast_by_constructor(operand& op, il_type* type, const user_conversion_info&
   return true;
 }
 
+// functional-cast: specifier-only-type call-arguments
 void scan_functional_cast(operand& op, uint32_t) {
   const source_position start = lex.curr_token_position;
   const bool is_elaborated = lex.curr_token == tok_enum || begins_class(lex.curr_token);
@@ -428,6 +431,7 @@ void scan_functional_cast(operand& op, uint32_t) {
   set_operand_positions(op, start, end, &start);
 }
 
+// typename: functional-cast | 'typename' identifier-operand
 // typename T::type(3); Microsoft's old compilers also let "typename" stand in front of a member that is no type.
 void scan_typename(operand& op, uint32_t flags) {
   if (!opt.microsoft_bugs || scopes.function_scope_index < 0 || in_pattern()) return scan_functional_cast(op, flags);
@@ -439,6 +443,7 @@ void scan_typename(operand& op, uint32_t flags) {
   scan_identifier(op, flags);
 }
 
+// elaborated-cast: functional-cast
 // struct S(3), as old compilers take it; Microsoft's take const int(3), too.
 void scan_elaborated_cast(operand& op, uint32_t flags) {
   constexpr uint32_t kFirstThatRefuses = 30400;

@@ -33,6 +33,7 @@ enum scan_flags : uint32_t {
 
 // Reads on as long as operators bind more tightly than `level`, or as tightly and group to the right.
 void scan_expr(operand& result, precedence level = prec_none, uint32_t flags = 0);
+// assignment-expression: expression
 inline void scan_assignment_expr(operand& result) { scan_expr(result, prec_assignment); } // stops at a comma
 
 using expr_scanner = void(operand& op, uint32_t flags);

@@ -14,6 +14,7 @@
 namespace fe {
 namespace {
 
+// constant-p: assignment-expression
 // __builtin_constant_p(x): 1 when the value is known now. Of addresses, that of a string literal counts.
 void scan_constant_p(operand& op) {
   bool is_known;
@@ -48,6 +49,7 @@ int type_class(const il_type* type) {
   }
 }
 
+// classify-type: assignment-expression
 void scan_classify_type(operand& op) {
   int value;
   {
@@ -60,6 +62,7 @@ void scan_classify_type(operand& op) {
   if (op.kind != ok_error) make_int_constant_operand(value, op);
 }
 
+// choose-expression: assignment-expression ',' assignment-expression ',' assignment-expression
 // __builtin_choose_expr(c, a, b): `a` or `b` as it stands, with its own type. The other isn't evaluated.
 void scan_choose_expression(operand& op) {
   operand condition;
@@ -113,6 +116,7 @@ const struct { const char* name; expr_scanner* scan; } kAliases[] = {
 
 } // namespace
 
+// gnu-builtin: (va-operator | identifier '(' (constant-p | classify-type | choose-expression)? ')')?
 bool scan_gnu_builtin(const symbol_header* name, operand& op) {
   if (!is_gnu_mode() || strncmp(name->name, "__builtin_", 10) != 0) return false;
   for (const auto& alias : kAliases) {

@@ -68,6 +68,7 @@ static bool make_this_operand(operand& op) {             // false: there is none
   return true;
 }
 
+// this: 'this'
 void scan_this(operand& op, uint32_t) {
   ++scopes.names.types;
   if (!make_this_operand(op))
@@ -192,6 +193,7 @@ static symbol* conversion_named(const locator& name) {
   return class_type && is_class_type(class_type) ? conversion_made_for(class_type, name.conversion_type) : nullptr;
 }
 
+// identifier-operand: name | functional-cast | gnu-builtin
 void scan_identifier(operand& op, uint32_t flags) {
   join_name();
   locator name = lex.curr_token_locator;

@@ -26,6 +26,7 @@ static bool is_part_of_operand(token_kind next) {
          next == tok_decr;
 }
 
+// address-of-member: name?
 bool scan_address_of_member(operand& op) {
   join_name();
   locator name = lex.curr_token_locator;

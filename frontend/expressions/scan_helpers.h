@@ -12,6 +12,7 @@ namespace fe {
 // A bracket that is being read: errors inside it are skipped up to its partner.
 class open_bracket {
  public:
+  // opening-bracket: '(' | '['
   explicit open_bracket(token_kind partner) : partner_(partner) { // at the opening one
     get_token();
     ++stop_count(partner_);
@@ -19,6 +20,7 @@ class open_bracket {
   ~open_bracket() { if (is_open_) --stop_count(partner_); }
   open_bracket(const open_bracket&) = delete;
 
+  // closing-bracket: ')' | ']'
   // Behind the content. Gives the partner's end.
   source_position close(message_id missing) {
     source_position end = lex.curr_token_end_position;

@@ -44,6 +44,7 @@ void make_vector_projection(operand& op, const vector_selector& selector) {
   replace_by_node(op, node);
 }
 
+// vector-component-selection: ('.' | '->') (destructor | identifier)
 void scan_vector_component_selection(operand& op, const source_position& start, const source_position& at) {
   get_token();
   if (scan_destructor(op, false)) return set_operand_positions(op, start, error_position, &at);
@@ -321,6 +322,7 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
   }
 }
 
+// destroyed-type: template-id | name
 // The type that "~S" ends, at S: the object's class itself, a base of it, or a name that is known here. Null: an error, reported.
 static il_type* scan_destroyed_type(il_type* object) {
   if (is_class_type(object) && lex.curr_token == tok_identifier && next_token() == tok_lt) {
@@ -376,6 +378,7 @@ void select_destructor_of(operand& op, const il_type* class_type, bool through_p
   convert_operand_to_error(op);
 }
 
+// tilde-destructor: '~' destroyed-type
 // p->~S(). Where S has no destructor, or isn't a class, only p is evaluated.
 static void select_destructor(operand& op, bool through_pointer) {
   const source_position start = lex.curr_token_position;
@@ -391,6 +394,7 @@ static void select_destructor(operand& op, bool through_pointer) {
   make_vacuous_destructor_call(op, through_pointer);
 }
 
+// end-of-value: name?
 // i->N::I::~I(), with an int: only i is evaluated. False: it's something else, which can't follow an int.
 static bool select_end_of_value(operand& op, bool through_pointer) {
   if (op.kind == ok_error || (through_pointer && !is_pointer_type(op.type))) return false;
@@ -407,6 +411,7 @@ static bool select_end_of_value(operand& op, bool through_pointer) {
   return true;
 }
 
+// destructor: (tilde-destructor | end-of-value)?
 // True: behind "." or "->" stood one.
 static bool scan_destructor(operand& op, bool through_pointer) {
   if (!is_cplusplus()) return false;
@@ -453,6 +458,7 @@ static void adopt_owner_of_field(operand& op, bool& through_pointer, const sourc
   through_pointer = true;
 }
 
+// member: ('.' | '->') (destructor | name)
 void select_member(operand& op, bool through_pointer, field_check* check) {
   source_position start = op.start_position, at = lex.curr_token_position;
   get_token();
@@ -490,6 +496,7 @@ void select_member(operand& op, bool through_pointer, field_check* check) {
 
 void build_arrow(const operator_use& use) { convert_operand_value(use.left); }
 
+// field-selection-operator: vector-component-selection | member
 void scan_field_selection_operator(operand& op, uint32_t) {
   operator_use use{lex.curr_token, lex.curr_token_position, op, nullptr};
   source_position start = op.start_position;
@@ -563,6 +570,7 @@ void build_subscript(const operator_use& use) {
   else subscript_operand(op, *use.right, use.at);
 }
 
+// subscript-operator: '[' expression ']'
 void scan_subscript_operator(operand& op, uint32_t) {
   source_position start = op.start_position, at = lex.curr_token_position;
   open_bracket bracket(tok_rbracket);

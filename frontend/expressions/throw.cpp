@@ -66,6 +66,7 @@ il_throw_supplement* make_exception(operand& value) {
 
 } // namespace
 
+// throw-operator: 'throw' assignment-expression?
 void scan_throw_operator(operand& op, uint32_t) {
   const source_position start = lex.curr_token_position;
   source_position end = lex.curr_token_end_position;

@@ -212,6 +212,7 @@ bool types_have_trait(token_kind trait, il_type* first, il_type* second) {
 
 } // namespace
 
+// type-trait: keyword '(' type-name (',' type-name)* ')'
 void scan_type_trait(operand& op, uint32_t) {
   read_for_value value;
   const token_kind trait = lex.curr_token;

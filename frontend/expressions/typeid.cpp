@@ -68,6 +68,7 @@ bool names_member_without_object(const operand& op) {
 
 } // namespace
 
+// typeid-operator: 'typeid' '(' (type-name | expression) ')'
 void scan_typeid_operator(operand& op, uint32_t) {
   read_for_value value;
   const source_position start = lex.curr_token_position;

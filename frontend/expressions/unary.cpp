@@ -135,6 +135,7 @@ void build_address(const operator_use& use) {
   }
 }
 
+// address-of-label-operator: '&&' label
 // GNU: &&label
 void scan_address_of_label_operator(operand& op, uint32_t) {
   source_position at = lex.curr_token_position;

@@ -60,6 +60,7 @@ il_type* class_with_uuid(il_type* type) {
   return found;
 }
 
+// named-class: '__uuidof' '(' (type-name | expression) ')'
 // At "__uuidof". False: reported. Null, of a null pointer: the GUID of zeros.
 bool scan_named_class(il_type*& named, source_position& end) {
   const source_position start = lex.curr_token_position;
@@ -93,6 +94,7 @@ bool scan_named_class(il_type*& named, source_position& end) {
 
 } // namespace
 
+// guid-of-class: named-class
 const char* scan_guid_of_class() {
   full_expr_context context(ek_normal);
   il_type* named;
@@ -101,6 +103,7 @@ const char* scan_guid_of_class() {
   return named ? guid_of(named) : "00000000-0000-0000-0000-000000000000";
 }
 
+// uuidof-operator: named-class
 void scan_uuidof_operator(operand& op, uint32_t) {
   const source_position start = lex.curr_token_position;
   if (in_expression_of(ek_integral_constant)) error_in_expr_at(msg_bad_integral_constant_operator, start);

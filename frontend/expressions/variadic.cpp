@@ -24,6 +24,7 @@ struct variadic_scan {
   source_position at = lex.curr_token_position;
   bool failed = false;
 
+  // variadic-start: keyword '('
   variadic_scan(operand& result, message_id message) : op(result), m(message) {
     get_token();
     failed = !required_token(tok_lparen, msg_exp_lparen);
@@ -35,8 +36,10 @@ struct variadic_scan {
     if (!failed) error_in_expr_at(m, where);
     failed = true;
   }
+  // comma: ','
   void comma() { failed |= !required_token(tok_comma, msg_exp_comma); }
 
+  // list: assignment-expression
   // An array type's va_list has become a pointer to its element.
   il_expr_node* read_list(bool is_read) {
     il_type* type = va_list_type();
@@ -58,6 +61,7 @@ struct variadic_scan {
     return make_node_from_operand(list);
   }
 
+  // variadic-end: ')'
   void finish(expr_operator_kind kind, il_type* type, il_expr_node* first, il_expr_node* second = nullptr) {
     if (failed || !first) {
       init_error_operand(op);
@@ -83,6 +87,7 @@ void check_function_is_variadic(const source_position& at) {
 
 } // namespace
 
+// va-start-operator: 'va_start' '(' list (',' assignment-expression)? ')'
 // __builtin_va_start(list) does without the name of the last parameter.
 void scan_va_start_operator(operand& op, uint32_t flags) {
   variadic_scan scan(op, msg_bad_va_start);
@@ -104,6 +109,7 @@ void scan_va_start_operator(operand& op, uint32_t flags) {
   scan.finish(eok_va_start, void_type(), list, scan.failed ? nullptr : named);
 }
 
+// va-arg-operator: 'va_arg' '(' list ',' type-name ')'
 void scan_va_arg_operator(operand& op, uint32_t) {
   variadic_scan scan(op, msg_bad_va_arg);
   il_expr_node* list = scan.read_list(true);
@@ -127,11 +133,13 @@ void scan_va_arg_operator(operand& op, uint32_t) {
   }
 }
 
+// va-end-operator: 'va_end' '(' list ')'
 void scan_va_end_operator(operand& op, uint32_t) {
   variadic_scan scan(op, msg_bad_va_end);
   scan.finish(eok_va_end, void_type(), scan.read_list(true));
 }
 
+// va-copy-operator: 'va_copy' '(' list ',' list ')'
 void scan_va_copy_operator(operand& op, uint32_t) {
   variadic_scan scan(op, msg_bad_va_copy);
   il_expr_node* destination = scan.read_list(false);
