@@ -236,6 +236,7 @@ class argument_scanner {
     get_token();
   }
 
+  // accessors: ('get' | 'put') '=' identifier (',' accessors)?
   void scan_accessors() {  // each gives two arguments: "get" or "put", and the function's name
     bool is_known[2] = {};
     do {

@@ -81,6 +81,7 @@ class specifier_scanner {
  public:
   specifier_scanner(uint32_t options, decl_parse_state& state) : options_(options), state_(state) {}
 
+  // specifiers: specifier*
   void scan() {
     while (take_specifier()) {
       state_.positions.specifiers.end = end_;
@@ -94,6 +95,7 @@ class specifier_scanner {
  private:
   // --- One specifier; false: the current token is none ---
 
+  // specifier: storage-class | type-qualifier | type-specifier | function-specifier | attributes
   bool take_specifier() {
     token_kind token = lex.curr_token;
     switch (token) {
@@ -277,6 +279,7 @@ class specifier_scanner {
     return state_.special_kind;
   }
 
+  // parenthesized-name: '(' '~'? qualified-name ')'
   // (S)(int), in the class S, and (S::S)(int).
   bool drop_parentheses_of_constructor() {
     if (!is_cplusplus() || basic_ != bt_none || sign_ || length_ || !(options_ & dso_may_be_empty)) return false;
@@ -473,6 +476,7 @@ class specifier_scanner {
     if (!state_.qualifier_position) state_.qualifier_position = lex.curr_token_position;
   }
 
+  // type-qualifier: 'const' | 'volatile' | 'restrict' | '__unaligned'
   bool qualifier(type_qualifier added) {
     if (state_.qualifiers & added) {
       diag_here(added == tq_unaligned || opt.c99_mode ? sev_warning : strict_or(sev_warning), msg_dupl_type_qualifier);
@@ -487,6 +491,7 @@ class specifier_scanner {
     return consume();
   }
 
+  // address-space: identifier
   bool address_space(address_space_code code) {
     if (address_space_of(state_.qualifiers)) {
       error_here(msg_multiple_named_address_spaces);
@@ -939,6 +944,7 @@ class specifier_scanner {
 
 } // namespace
 
+// specifiers: specifier*
 void decl_specifiers(uint32_t options, decl_parse_state& state) {
   traced t(3, "decl_specifiers");
   error_position = state.specifiers_start = lex.curr_token_position;

@@ -326,7 +326,7 @@ bool scan_overloaded_names() {
   return true;
 }
 
-// declarators: item (',' secondary-specifiers? item)*, item: attributes? declarator gnu-asm-name attributes? rest
+// declarators: item (',' secondary-specifiers? item)*, item: attributes? declarator gnu-asm-name attributes?
 bool scan_declarators(uint32_t options, decl_parse_state& state, const declare_step& declare) {
   const bool is_field = options & dlo_field;
   decl_parse_state after_specifiers = state;

@@ -120,7 +120,8 @@ class declarator_scanner {
     return lex.curr_token == tok_ellipsis && options_ & dlo_parameter && in_pattern() && templates.has_packs;
   }
 
-  // declarator: (ms-modifiers (pointer | reference))* ms-modifiers '...'? (name | nested)? (array | '(' function)*
+  // declarator: (ms-modifiers (pointer | reference))* ms-modifiers '...'? (name | nested)? (array | '(' function)*,
+  // nested: '(' attributes? declarator ')' attributes?
   void level(bool is_nested) {
     nesting_level guard;
     size_t first_pointer = pointers_.size();
@@ -412,6 +413,7 @@ class declarator_scanner {
     return qualifiers;
   }
 
+  // bound: constant-expression
   bool scan_bound(il_type& array) {    // false: an error, reported
     il_constant bound{};
     source_position at = lex.curr_token_position;
@@ -499,6 +501,8 @@ class declarator_scanner {
     return opt.source_dialect != dialect_old_c && !ends_element;
   }
 
+  // parameters: (','? '...' | identifier-list | prototype)? ')' suffix,
+  // suffix: mutable object-qualifiers? exception-spec? trailing-return-type?
   void scan_parameters(il_type* type, declarator_params& params, bool body_may_follow) {
     source_position saved = error_position;
     error_position = lex.curr_token_position;

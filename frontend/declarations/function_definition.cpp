@@ -27,6 +27,7 @@
 namespace fe {
 namespace {
 
+// old-style-params: declaration* '...'?
 // f(a, b): the types stand between the declarator and the body; what has none is an int.
 void scan_old_style_params(il_type* type, declarator_params& params) {
   scope_opening opening{sck_function_prototype, params.scope_number};
@@ -151,6 +152,7 @@ static void cache_token(token_kind token, token_cache& tokens) {         // that
   static_cast<current_token&>(lex) = saved;
 }
 
+// cached-body: token* '{' token* '}' ('catch' token* '{' token* '}')*
 void cache_function_body(token_cache& tokens) {
   do {
     stop_token_set body{};
@@ -168,6 +170,7 @@ void cache_function_body(token_cache& tokens) {
   } while (lex.curr_token == tok_catch);
 }
 
+// skipped-body: token* '{' token* '}' ('catch' token* '{' token* '}')*
 void skip_function_body() {
   token_cache skipped{};
   do {
@@ -195,6 +198,7 @@ static void put_try_into_body() {
   rescan_cached_tokens(tokens);
 }
 
+// function-body: 'try'? member-initializers? compound-statement
 void scan_function_body(il_routine* routine, const source_position& name_position, declarator_params& params,
                         text_place place, bool ends_declaration) {
   traced t(3, "scan_function_body");
@@ -237,6 +241,7 @@ void scan_function_body(il_routine* routine, const source_position& name_positio
   if (ended) get_token();
 }
 
+// function-definition: old-style-params? function-body
 void function_definition(decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "function_definition");
   if (!state.type_is_from_declarator) {

@@ -116,6 +116,7 @@ void check_zero_value(const source_position& at, const il_type* type) {
   if (has_reference) soft_error_at(msg_unnamed_object_with_uninitialized_field, at);
 }
 
+// refused-initializer: '=' initializer-value
 void refuse_initializer(const symbol* s) {
   error_here(msg_cannot_initialize, s);
   get_token();
@@ -123,6 +124,7 @@ void refuse_initializer(const symbol* s) {
   scan_initializer(type, false);
 }
 
+// initializer: initializer-value
 void initializer(decl_parse_state& state, const source_position& position, bool is_block_extern, bool in_parentheses) {
   traced t(3, "initializer");
   il_variable* variable = state.symbol->variable;

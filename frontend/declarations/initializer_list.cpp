@@ -269,6 +269,7 @@ class initializer_scanner {
                                bool lasts = false)
       : constant_required_(constant_required), lasts_(lasts || constant_required), occasion_(occasion) {}
 
+  // initializer-value: braces | assignment-expression
   scanned_initializer scan(il_type*& type) {
     if (is_error_type(type)) {
       skip_value();
@@ -422,6 +423,7 @@ class initializer_scanner {
     return copy_constant(&op.constant);
   }
 
+  // without-braces: assignment-expression
   il_constant* scan_without_braces(il_type*& type) {
     full_expr_context context(context_kind());
     context->fold_to_constant = true;
@@ -447,6 +449,7 @@ class initializer_scanner {
 
   // --- Braces ---
 
+  // braces: '{' (designation? place (',' designation? place)* ','?)? '}' | braced-scalar
   il_constant* scan_braces(il_type*& type) {
     nesting_level guard;
     if (!has_parts(type) && !is_vector_type(type)) return scan_braced_scalar(type);
@@ -507,12 +510,14 @@ class initializer_scanner {
     }
   }
 
+  // open-braces: '{'
   void open_braces() {
     get_token();
     ++stop_count(tok_rbrace);
     ++stop_count(tok_comma);
   }
 
+  // close-braces: '}'
   void close_braces() {
     --stop_count(tok_comma);
     --stop_count(tok_rbrace);
@@ -522,6 +527,7 @@ class initializer_scanner {
     pop_stop_token_set();
   }
 
+  // braced-scalar: '{' (braces | assignment-expression) ','? '}'
   // int x = {1};
   il_constant* scan_braced_scalar(il_type*& type) {
     if (is_cplusplus() && open_lists_) diag_here(strict_error_or(sev_warning), msg_nonstd_braces);
@@ -546,6 +552,7 @@ class initializer_scanner {
     return value;
   }
 
+  // skipped-values: (skipped-value | '{' skipped-values? '}') (',' skipped-values)? ','?
   void skip_values() {
     nesting_level guard;
     do {
@@ -560,6 +567,7 @@ class initializer_scanner {
     } while (match_token(tok_comma) && lex.curr_token != tok_rbrace);
   }
 
+  // skipped-value: '{' token* '}' | assignment-expression
   // Values that go nowhere are read for their errors.
   void skip_value() {
     if (lex.curr_token == tok_lbrace) {
@@ -572,6 +580,7 @@ class initializer_scanner {
     scan_assignment_expr(op);
   }
 
+  // place: braces | assignment-expression
   // The next value, wherever it belongs. Not null: it is that of all that the braces hold.
   il_constant* scan_place(std::vector<level>& levels, il_type*& type) {
     level& top = levels.back();
@@ -765,6 +774,7 @@ class initializer_scanner {
     else if (!opt.c99_mode) warning_here(msg_designator_is_nonstandard);
   }
 
+  // designation: identifier ':' | ('.' field-name | index)+ ('=' | ':')?
   bool scan_designation(std::vector<level>& levels) {
     note_extension(lex.curr_token == tok_identifier);
     if (lex.curr_token == tok_identifier) {              // the old form: a: 1
@@ -809,6 +819,7 @@ class initializer_scanner {
     return true;
   }
 
+  // field-name: identifier
   bool select_field(std::vector<level>& levels) {
     il_type* type = levels.back().type();
     if (!levels.back().is_class()) {
@@ -849,6 +860,7 @@ class initializer_scanner {
     return false;
   }
 
+  // index: '[' subscript ('...' subscript)? ']'
   bool scan_index(level& array) {
     if (array.is_class()) {
       error_here(msg_invalid_designator_kind);
@@ -875,6 +887,7 @@ class initializer_scanner {
     return is_valid;
   }
 
+  // subscript: constant-expression
   bool scan_subscript(const level& array, uint64_t& value) {
     source_position at = lex.curr_token_position;
     il_constant index{};
@@ -941,6 +954,7 @@ class initializer_scanner {
   std::map<const il_type*, bool> empty_classes_;                    // what holds_nothing found
 };
 
+// vector-components: '(' assignment-expression (',' assignment-expression)* ')'
 scanned_initializer initializer_scanner::scan_components(il_type* type) {
   level vector(type);
   get_token();
@@ -990,10 +1004,12 @@ scanned_initializer initializer_scanner::scan_components(il_type* type) {
 
 } // namespace
 
+// initializer-value: braces | assignment-expression
 scanned_initializer scan_initializer(il_type*& type, bool constant_required, bool in_parentheses, bool lasts) {
   return initializer_scanner(constant_required, in_parentheses ? co_direct : co_initialization, lasts).scan(type);
 }
 
+// vector-components: '(' assignment-expression (',' assignment-expression)* ')'
 scanned_initializer scan_vector_components(il_type* type) {
   return initializer_scanner(constant_is_required()).scan_components(type);
 }

@@ -33,6 +33,7 @@ uint8_t find_attribute(const char* name) {
   return 0;
 }
 
+// uuid-argument: guid | guid-of-class
 // "..." or __uuidof(T)
 const char* scan_uuid_argument() {
   if (lex.curr_token == tok_string_literal) return scan_guid();
@@ -42,6 +43,7 @@ const char* scan_uuid_argument() {
   return nullptr;
 }
 
+// uuid-value: '(' ('uuid' '=')? uuid-argument ')'
 void scan_uuid_value(il_ms_attribute* attribute) {
   if (lex.curr_token == tok_assign) {
     error_here(msg_cannot_assign_to_ms_attr, attribute->name);
@@ -72,6 +74,7 @@ void scan_uuid_value(il_ms_attribute* attribute) {
   required_token(tok_rparen, msg_exp_rparen);
 }
 
+// skipped-attribute: token*
 // "N::a(1)", "b<int>", "(...)" or "= value": nobody here asks for it.
 void skip_attribute() {
   while (lex.curr_token != tok_comma && lex.curr_token != tok_rbracket && lex.curr_token != tok_end_of_source) {
@@ -80,6 +83,7 @@ void skip_attribute() {
   }
 }
 
+// ms-attribute: (word ':')? word (uuid-value | skipped-attribute)
 il_ms_attribute* scan_attribute() {
   const bool is_word = lex.curr_token == tok_identifier || token_kind_is_word(lex.curr_token);
   if (is_word && next_token() == tok_colon) {            // assembly: name
@@ -120,6 +124,7 @@ bool is_guid(const std::string& text) {                  // 8-4-4-4-12 hexadecim
 
 } // namespace
 
+// ms-attributes: ('[' ms-attribute (',' ms-attribute)* ']')*
 il_ms_attribute* scan_ms_attributes() {
   il_ms_attribute *list = nullptr, **link = &list;
   push_stop_token_set();
@@ -195,6 +200,7 @@ const char* checked_guid(std::string text) {
   return is_guid(text) ? copy_string_to_il(true, text.c_str()) : nullptr;
 }
 
+// guid: string
 const char* scan_guid() {
   if (lex.curr_token != tok_string_literal) {
     error_here_and_flush_tokens(msg_exp_string_literal);

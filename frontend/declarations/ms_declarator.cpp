@@ -28,6 +28,7 @@ calling_convention convention_of(token_kind token) {
 bool is_size(token_kind token) { return token == tok_ptr32 || token == tok_ptr64; }
 bool is_extension(token_kind token) { return token == tok_sptr || token == tok_uptr; }
 
+// base-of-pointers: qualified-name
 il_variable* scan_base_of_pointers() {   // null: an error, which is reported
   join_name();
   locator name = lex.curr_token_locator;
@@ -45,6 +46,7 @@ il_variable* scan_base_of_pointers() {   // null: an error, which is reported
   return error_at(msg_based_on_nonstatic_local, name.position), nullptr;
 }
 
+// based: '__based' '(' base-of-pointers ')'
 il_variable* scan_based() {
   get_token();
   if (!required_token(tok_lparen, msg_exp_lparen)) return nullptr;
@@ -73,6 +75,7 @@ bool ms_modifier_follows() {
          (convention_of(token) || is_size(token) || is_extension(token) || token == tok_based || token == tok_w64);
 }
 
+// ms-modifiers: (based | '__near' | '__far' | calling-convention)*
 convention_word scan_ms_modifiers() {
   convention_word word{};
   while (ms_modifier_follows()) {
@@ -107,6 +110,7 @@ il_type* pointer_counted_from(il_variable* base, const il_type* pointer) {
   return type;
 }
 
+// pointer-marks: ('__ptr32' | '__ptr64' | '__sptr' | '__uptr' | '__w64')*
 void scan_pointer_marks(bool is_ptr_to_member) {
   token_kind size = tok_error, extension = tok_error;
   for (; opt.microsoft_mode; get_token()) {

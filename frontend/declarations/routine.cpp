@@ -453,6 +453,7 @@ static void check_names_and_attributes_of_definition(decl_parse_state& state) {
   if (state.asm_name) error_at(msg_asm_name_in_rout_defn, state.asm_name_position);
 }
 
+// function-rest: function-definition | (default-or-delete | refused-initializer | '(' token* ')')?
 bool declare_function(decl_parse_state& state, locator& name, declarator_params& params) {
   if (name.is_class_qualified && !name.is_error) return define_member_function(state, name, params);
   bool in_file = state.is_file_scope, is_definition = in_file;

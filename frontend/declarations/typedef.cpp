@@ -124,6 +124,7 @@ void declare_typedef(decl_parse_state& state, locator& name) {
   add_entity_to_decl_statement(state.symbol);
 }
 
+// alias-declaration: identifier attributes? '=' type-name
 bool scan_alias_declaration() {
   if (!opt.cplusplus11_mode) return false;
   join_name();

@@ -18,6 +18,7 @@
 
 namespace fe {
 
+// pattern: type-name
 static il_type* pattern_of(const template_params& params, const token_cache& type) {
   pattern_reading pattern(params);
   token_replay replay(type);
@@ -34,6 +35,7 @@ static bool repeats_alias(const symbol* earlier, const template_params& params, 
   return is_same && !trial.has_failed();
 }
 
+// alias-template-declaration: 'using' identifier '=' token* ';'
 void alias_template_declaration(template_params&& params, token_cache tokens) {
   locator name = null_locator;
   token_cache type{};
@@ -82,6 +84,7 @@ void alias_template_declaration(template_params&& params, token_cache tokens) {
   of.tokens = {};
 }
 
+// alias-instance: type-name
 symbol* find_alias_instance(template_symbol_supplement& of, template_args args) {
   const uint32_t hash = hash_template_args(args);
   auto range = of.instances.equal_range(hash);

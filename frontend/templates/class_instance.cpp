@@ -55,6 +55,7 @@ std::vector<const symbol*> defined_instances(const symbol* of) {
   return symbols;
 }
 
+// member-class: token* ('{' token* '}')?
 bool keep_member_class(il_type* class_type) {
   const il_type* around = scopes.top().kind == sck_class ? classes.innermost->class_type : nullptr;
   if (!around || !is_part_of_instance(around) || reads_for_errors_alone(around)) return false;
@@ -126,6 +127,7 @@ static void read_outside_enumerators(const il_type* class_type) {
     if (s->kind == sk_enum && !s->is_defined && !s->type->is_scoped_enum) read_outside_definition(s);
 }
 
+// member-class: class-definition
 static void read_member_class(symbol* s) {
   const token_cache tokens{std::exchange(s->class_supplement->first_waiting_token, nullptr),
                            std::exchange(s->class_supplement->last_waiting_token, nullptr)};
@@ -178,6 +180,7 @@ bool is_too_deep(const template_symbol_supplement& of, const symbol* instance) {
   return true;
 }
 
+// class-instance: attributes-of-definition class-definition
 void read_class_instance(template_instance& instance) {
   template_symbol_supplement& source = *instance.source;
   instance.is_begun = true;

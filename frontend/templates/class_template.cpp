@@ -104,6 +104,7 @@ class class_template_declarer {
     }
   }
 
+  // class-template-head: 'friend'? class-key skipped-attributes (specialized-name | identifier) class-modifiers
   // "friend class A", "struct A<T *>"
   void scan_head() {
     for (; is_bad_class_template_specifier(lex.curr_token); get_token())
@@ -158,6 +159,7 @@ class class_template_declarer {
     return !has_body_ && !specializes;
   }
 
+  // specialized-name: qualified-name
   // "A<T *>", "N::A": what it is. Null: a template without arguments.
   const symbol* scan_specialized_name() {
     pattern_reading pattern(params_);

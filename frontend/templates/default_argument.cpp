@@ -23,6 +23,7 @@ static int32_t count_open(const cached_token* token, int32_t open) {
   return open;
 }
 
+// rest-of-list: token* '>'
 // At a "," behind an open "<": takes the rest of a list of template arguments, whose template may be a member that
 // follows later. False: there is none, for the next parameter has a default argument, too, or no ">" closes a list.
 //
@@ -49,6 +50,7 @@ static bool cache_rest_of_list(token_cache& tokens) {
   return true;
 }
 
+// cached-default-argument: token*
 void cache_default_argument(token_cache& tokens) {
   stop_token_set end{};
   end.counts[tok_comma] = end.counts[tok_rparen] = end.counts[tok_semicolon] = 1;
@@ -84,6 +86,7 @@ void defer_default_argument(il_param_type& param, il_type* function, il_type* cl
   keep(param, {function, class_type, nullptr, nullptr, tokens, false});
 }
 
+// deferred-default-argument: assignment-expression
 void read_deferred_default_argument(il_param_type& param, const il_routine* function) {
   deferred_default_arg* value = param.deferred_default;
   if (!value || param.default_arg) return;

@@ -238,6 +238,7 @@ int32_t push_scopes_of_member(const template_symbol_supplement& of, const outsid
   return depth;
 }
 
+// outside-declaration: function-declaration
 void scan_outside_declaration(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
                               function_declaration& f) {
   const int32_t depth = push_scopes_of_member(of, definition, class_type);

@@ -53,6 +53,7 @@
 
 namespace fe {
 
+// function-declaration: specifiers declarator
 void scan_function_declaration(function_declaration& f, bool is_member) {
   f.state.start = error_position = lex.curr_token_position;
   f.state.is_file_scope = true;
@@ -425,6 +426,7 @@ void template_signature_to_text(const symbol* s, text_output_control& out) {
 
 namespace {
 
+// instance: function-declaration
 // Opens what the instance sees, and reads its declaration.
 void scan_instance(template_symbol_supplement& of, const template_text& text, template_args args,
                    function_declaration& f) {

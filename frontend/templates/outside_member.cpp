@@ -57,6 +57,7 @@ class declared_name {
   }
 
  private:
+  // declared-names: ('typename'? declared-name | token)*
   void find_last(const token_cache& declaration) {
     bool follows_key = false;            // "struct" or "enum"
     for (bool behind_name = false;;) {
@@ -110,6 +111,7 @@ class declared_name {
     return false;
   }
 
+  // declared-name: '::'? (part '::')* (part | operator), part: 'template'? '~'? identifier template-arguments?
   void scan_name() {
     ++names_;
     parts.clear();
@@ -140,6 +142,7 @@ class declared_name {
     }
   }
 
+  // operator: 'operator' token*
   void scan_operator() {
     get_token();
     std::string text = lex.curr_token == tok_identifier ? "" : token_kind_names[lex.curr_token];
@@ -180,6 +183,7 @@ source_position find_second_declarator() {
   return lex.curr_token == tok_comma ? lex.curr_token_position : null_source_position;
 }
 
+// qualifier: token* template-id
 // "A<T>" in the declaration, its "<" at `args`: its class, in which the parameters stand for themselves.
 const symbol* scan_qualifier(symbol* named, const template_params& params, const token_cache& tokens, uint32_t args) {
   pattern_reading pattern(params);
@@ -409,6 +413,7 @@ void read_known_types(template_params& inner) {
   }
 }
 
+// outside-definition: declaration
 void read_definition(const outside_member& definition) {
   if (definition.inner.empty()) {
     token_replay tokens(definition.tokens);

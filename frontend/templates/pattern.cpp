@@ -229,6 +229,7 @@ static bool is_shift(const cached_token* before) {
           next == tok_lparen || next == tok_colon_colon);
 }
 
+// tokens-with-template-ids: token*
 void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& end) {
   uint32_t nesting = 0;                // of lists of arguments
   const cached_token *template_keyword = nullptr, *member_of_instance = nullptr;       // what stands in front of a name
@@ -267,6 +268,7 @@ void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& e
   }
 }
 
+// template-argument: tokens-with-template-ids
 void cache_template_argument(token_cache& tokens, bool before_default) {
   stop_token_set end{};
   end.counts[tok_comma] = end.counts[tok_gt] = 1;
@@ -274,6 +276,7 @@ void cache_template_argument(token_cache& tokens, bool before_default) {
   cache_tokens_with_template_ids(tokens, end);
 }
 
+// template-argument-list: '<' template-argument (',' template-argument)*
 void cache_template_argument_list(token_cache& tokens) {
   do {
     cache_curr_token(tokens);
@@ -282,6 +285,7 @@ void cache_template_argument_list(token_cache& tokens) {
   } while (lex.curr_token == tok_comma);
 }
 
+// pattern-constant: tokens-with-template-ids
 il_constant* scan_pattern_constant(const stop_token_set& end) {
   token_cache tokens{};
   cache_tokens_with_template_ids(tokens, end);
@@ -297,6 +301,7 @@ il_constant* scan_pattern_constant(const stop_token_set& end) {
 
 il_constant* pattern_constant(const token_cache& tokens) { return constant_of(tokens, text_of(tokens)); }
 
+// type-tokens: 'typename' '::'? part ('::' part)* | type-operator '(' token* ')'
 void cache_type_tokens(token_cache& tokens) {
   auto take = [&] {
     cache_curr_token(tokens);
@@ -373,6 +378,7 @@ static bool has_dependent_qualifier(const token_cache& tokens) {
   return is_dependent;
 }
 
+// pattern-type: type-tokens
 il_type* scan_pattern_type() {
   token_cache tokens{};
   cache_type_tokens(tokens);
@@ -396,6 +402,7 @@ il_type* scan_pattern_type() {
   return type;
 }
 
+// pattern-tag: class-key type-tokens
 il_type* scan_pattern_tag() {
   const token_kind key = std::exchange(lex.curr_token, tok_typename);
   token_cache tokens{};
@@ -407,6 +414,7 @@ il_type* scan_pattern_tag() {
   return type;
 }
 
+// pattern-class-of-member: '::'? (identifier ('<' token* '>')? '::' 'template'?)+
 il_type* scan_pattern_class_of_member() {
   token_cache tokens{};
   const auto take = [&] {

@@ -67,6 +67,7 @@ class tree_reader {
     return has_failed_ ? nullptr : tree;
   }
 
+  // whole-type: 'decltype' in-parentheses | 'typename' name
   pattern_node* whole_type() {
     if (lex.curr_token != tok_typename) {  // decltype(x)
       pattern_node* node = make(pnk_decltype);
@@ -133,6 +134,7 @@ class tree_reader {
                : operator_kind_of_text(curr_token_text().c_str());
   }
 
+  // in-parentheses: '(' expression ')'
   pattern_node* in_parentheses() {
     expect(tok_lparen);
     pattern_node* inner = expression(1);
@@ -140,6 +142,7 @@ class tree_reader {
     return inner;
   }
 
+  // expression: unary (binary-operator expression | '?' expression ':' expression)*
   pattern_node* expression(int least) {
     nesting_level guard;
     pattern_node* left = unary();
@@ -161,6 +164,7 @@ class tree_reader {
     }
   }
 
+  // unary: size | (operator | 'delete' ('[' ']')? | '(' type-name ')') unary | (primary | in-parentheses) postfix
   pattern_node* unary() {
     nesting_level guard;
     const token_kind token = lex.curr_token;
@@ -196,6 +200,7 @@ class tree_reader {
     return node;
   }
 
+  // size: ('sizeof' | '__alignof__') (unary | '(' type-name ')') | 'sizeof' '...' '(' (type-name | expression) ')'
   pattern_node* size() {
     const bool is_sizeof = lex.curr_token == tok_sizeof;
     get_token();
@@ -215,6 +220,7 @@ class tree_reader {
     return node;
   }
 
+  // arguments: '(' (expression (',' expression)*)? ')'
   pattern_node* arguments(pattern_node* to) {  // at "("
     pattern_node** link = &to->operands;
     while (*link) link = &(*link)->next;
@@ -228,6 +234,7 @@ class tree_reader {
     return to;
   }
 
+  // postfix: (arguments | '[' expression ']' | ('.' | '->') 'template'? ('~' name | member) | '++' | '--')*
   pattern_node* postfix(pattern_node* node) {
     while (!has_failed_) {
       const uint8_t op = operator_here();
@@ -263,6 +270,7 @@ class tree_reader {
     return node;
   }
 
+  // primary: named-cast | name | constant | type-name
   pattern_node* primary() {
     switch (lex.curr_token) {
       case tok_static_cast: return named_cast("sc");
@@ -290,6 +298,7 @@ class tree_reader {
     return fail();
   }
 
+  // type-name-in-front-of-parenthesis: type-name
   // "unsigned(x)", "typename T::x(3)"
   static il_type* type_name_in_front_of_parenthesis() {
     token_cache tokens{};
@@ -302,6 +311,7 @@ class tree_reader {
     return type_name();
   }
 
+  // named-cast: cast-keyword '<' type-name '>' in-parentheses
   pattern_node* named_cast(const char* code) {
     get_token();
     pattern_node* node = make(pnk_cast);
@@ -329,6 +339,7 @@ class tree_reader {
     return s ? underlying_symbol(const_cast<symbol*>(s)) : nullptr;
   }
 
+  // name: '::'? 'template'? component ('::' 'template'? component)*
   pattern_node* name() {
     pattern_node* scope = nullptr;
     if (match_token(tok_colon_colon)) scope = make(pnk_global);
@@ -341,6 +352,7 @@ class tree_reader {
     }
   }
 
+  // component: identifier (template-args '>')? | member
   pattern_node* component(pattern_node* scope) {
     const symbol_header* header = lex.curr_token_locator.header;
     const symbol* s = meaning(scope, header);
@@ -387,6 +399,7 @@ class tree_reader {
     return node;
   }
 
+  // member: identifier (template-args '>')?
   pattern_node* member(pattern_node* scope) {
     pattern_node* node = make(pnk_member, scope);
     node->name = lex.curr_token_locator.header;

@@ -36,6 +36,7 @@ bool may_declare_here(const symbol* of) {
   return decl_scope_encloses(&inside);
 }
 
+// skipped-attributes: attributes?
 void skip_attributes() {
   while (attributes_follow() || lex.curr_token == tok_declspec) {
     if (lex.curr_token != tok_lbracket) get_token();
@@ -44,6 +45,7 @@ void skip_attributes() {
   }
 }
 
+// class-key: (('class' | 'struct' | 'union') skipped-attributes)?
 bool match_class_key() {
   if (!begins_class(lex.curr_token)) return false;
   get_token();
@@ -66,6 +68,7 @@ void take(token_cache& tokens) {
   get_token();
 }
 
+// block: '{' token* '}'
 void take_block(token_cache& tokens) { // "{ ... }"
   cache_token_stream_until_matching_token(tokens);
   if (lex.curr_token == tok_rbrace) take(tokens);
@@ -103,6 +106,7 @@ bool has_initial_value(const cached_token* t) {
   return false;
 }
 
+// cached-declaration: token* (block ('catch' token* block)* token*)? ';'?
 // Its tokens, to the ";" or to the end of its body.
 token_cache cache_declaration() {
   token_cache tokens{};
@@ -168,6 +172,7 @@ class declaration_reader {
  public:
   explicit declaration_reader(pending_pragma* pragmas) : pragmas_(pragmas) {}
 
+  // headed-declaration: ('template' template-header)+ cached-declaration
   void read() {                        // at the first "template"
     const int32_t depth = scopes.scope_depth;
     while (match_token(tok_template)) {
@@ -235,6 +240,7 @@ bool may_stand_here() {
 
 } // namespace
 
+// template-declaration: 'export'? ('extern' | 'inline')? (explicit-instantiation | headed-declaration)
 void template_declaration() {
   pending_pragma* pragmas = extract_declaration_pragmas();
   if (lex.curr_token == tok_export) {
