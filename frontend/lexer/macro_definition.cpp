@@ -26,6 +26,7 @@ const char* copy_text(const char* text, size_t length) {
   return copy;
 }
 
+// parameters: '(' ((identifier ',')* (identifier '...'? | '...'))? ')'
 // Reads "(a, b, ...)". False: not closed by ")".
 bool read_parameters(macro_def& def, std::vector<macro_param>& params) {
   auto add = [&](const char* name) {
@@ -99,6 +100,7 @@ int parameter_number(const std::vector<macro_param>& params, const pp_token& t) 
   return -1;
 }
 
+// replacement-token: '/**/' | token
 // System V compilers paste around an empty comment.
 void next_replacement_token(pp_token& t) {
   const char* p = scan.cursor;
@@ -123,6 +125,7 @@ void add_old_style_literal(const std::vector<macro_param>& params, item_list& li
   }
 }
 
+// replacement: ('##' | ('#' | '#@') identifier | replacement-token)* newline
 void read_replacement(const macro_def& def, std::vector<macro_param>& params, item_list& list, pp_token& t) {
   static constexpr char kSeparator[] = {0, mark_sep};
   const bool expands_rest = def.is_variadic && expands_variadic_arguments();
@@ -259,6 +262,7 @@ void db_macro_definition(const char* name, const macro_def& def) {
 
 } // namespace
 
+// define: identifier parameters? '='? replacement
 void proc_define() {
   traced t(3, "proc_define");
   pp_token name;

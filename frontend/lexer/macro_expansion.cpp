@@ -67,6 +67,7 @@ uint32_t line_of(const pp_token& name) {
   return found != lines.end() && found->at == name.start ? found->seq : scan.line_seq;
 }
 
+// arguments: '(' token* (',' token*)* ')'
 // Reads "(...)" behind a function-like macro's name.
 void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
   const macro_def& def = *macro->macro;
@@ -132,6 +133,7 @@ void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
   count_records(tr_macro_arg, sizeof(macro_argument), arguments.size());
 }
 
+// argument: token*
 // In Microsoft's compilers an argument stays one when it's handed on: its commas separate no others.
 void expand_argument(macro_argument& argument) {
   const bool keeps_commas = opt.microsoft_mode && argument.raw.find(',') != std::string::npos;
@@ -268,6 +270,7 @@ void build_replacement(const macro_def& def, std::vector<macro_argument>& argume
 
 std::string quoted(const char* text) { return '"' + printable_string(text, escape_unprintable | escape_quotes) + '"'; }
 
+// special-text: pragma-operator?
 // The text of a macro that is computed. False: it stays an identifier.
 bool special_text(const macro_def& def, std::string& text) {
   const char *file, *full_name;
@@ -349,6 +352,7 @@ bool is_defined_macro(const symbol_header* header, const source_position& at) {
   return special != sm_defined && special != sm_pragma && special != sm_microsoft_pragma;
 }
 
+// invocation: arguments?
 bool expand_macro(symbol* macro, pp_token& name) {
   traced t(4, "macro_invocation");
   const macro_def& def = *macro->macro;

@@ -51,6 +51,7 @@ message_id refusal_of(token_kind kind) {
 
 class condition {
  public:
+  // condition: comma newline
   bool evaluate() {
     next();
     pp_value result = comma();
@@ -79,12 +80,14 @@ class condition {
     fail(opt.enum_types_are_integral ? msg_expr_not_integral : msg_expr_not_integral_or_enum);
   }
 
+  // comma: conditional (',' conditional)*
   pp_value comma() {
     pp_value value = conditional();
     while (skip(tok_comma)) value = conditional();
     return value;
   }
 
+  // conditional: binary ('?' comma ':' conditional)?
   pp_value conditional() {
     nesting_level guard;
     pp_value test = binary(1);
@@ -102,6 +105,7 @@ class condition {
     return test;
   }
 
+  // binary: unary (operator binary)*
   pp_value binary(int lowest) {
     pp_value left = unary();
     while (int level = precedence(t_.kind)) {
@@ -154,6 +158,7 @@ class condition {
     return {value, is_unsigned};
   }
 
+  // unary: operand
   pp_value unary() {
     nesting_level guard;
     const pp_value value = operand();
@@ -161,6 +166,8 @@ class condition {
     return value;
   }
 
+  // operand: ('+' | '-' | '~' | '!') unary | '(' comma ')' | number | character | 'defined' defined-operator |
+  //          identifier ('(' ')')? | assertion
   pp_value operand() {
     switch (t_.kind) {
       case tok_plus: next(); return unary();
@@ -217,6 +224,7 @@ class condition {
     }
   }
 
+  // defined-operator: identifier | '(' identifier ')'
   pp_value scan_defined_operator() {  // at its operand
     scan.macro_expansion_enabled = false;
     bool in_parentheses = skip(tok_lparen);
@@ -228,6 +236,7 @@ class condition {
     return {value, false};
   }
 
+  // assertion: '#' identifier '(' token* ')'
   // #machine(x86)
   pp_value assertion() {
     scan.macro_expansion_enabled = false;
@@ -252,6 +261,7 @@ class condition {
 
 } // namespace
 
+// pp-condition: condition
 bool evaluate_pp_condition() {
   bool expansion = scan.macro_expansion_enabled, result = false;
   scan.macro_expansion_enabled = true;

@@ -147,6 +147,7 @@ bool pragma_tokens::require(token_kind kind, message_id missing, int sev) {
   return quiet = true, false;
 }
 
+// name: identifier | keyword
 bool pragma_tokens::require_name(std::string& name, message_id missing, int sev) {
   const char* text = lex.curr_token != tok_end_of_source ? lex.curr_token_start : nullptr;
   const bool is_name = text && is_identifier_char(*text) && !(*text >= '0' && *text <= '9');
@@ -169,6 +170,7 @@ void take(const pragma_row& row, const pending_pragma& pragma) {
   }
 }
 
+// pragma-text: rest-of-directive
 void take_directive(const pragma_row& row, const source_position& at) {
   source_position text_at = position_of(scan.cursor);
   std::string text = rest_of_directive();
@@ -176,6 +178,7 @@ void take_directive(const pragma_row& row, const source_position& at) {
   take(row, *make_pending_pragma(row.kind, at, text, text_at));
 }
 
+// expanded-rest: rest-of-directive
 // Whoever reads the preprocessed text no longer has the macros.
 void output_expanded_rest() {
   const source_position at = position_of(scan.cursor);
@@ -190,6 +193,7 @@ void output_expanded_rest() {
 
 }  // namespace
 
+// pragma: identifier (pragma-text | expanded-rest)? skipped-rest
 void pragma_directive(const source_position& at) {
   pp_token t;
   next_raw_token(t);
@@ -205,12 +209,14 @@ void pragma_directive(const source_position& at) {
   skip_rest_of_directive();
 }
 
+// ident: pragma-text? skipped-rest
 void ident_directive(const source_position& at) {
   if (writes_text()) output_directive();
   else take_directive(row_of({nullptr, pk_ident}), at);
   skip_rest_of_directive();
 }
 
+// text-in-brackets: token* ')'
 // __pragma(pack(push, 1)): up to the bracket's partner, which is left in `t`.
 static std::string text_in_brackets(pp_token& t) {
   std::string text;
@@ -222,6 +228,7 @@ static std::string text_in_brackets(pp_token& t) {
   return text;
 }
 
+// pragma-operator: '(' (text-in-brackets | string ')')
 bool scan_pragma_operator(bool has_tokens) {
   if (writes_text()) return false;                        // the output's reader does it
   source_position at = scan.invocation_position;

@@ -53,7 +53,7 @@ bool check_catch_type(const il_type* type, const source_position& at) {
   return false;
 }
 
-// handler-parameter: '...' | decl-specifiers declarator?
+// handler-parameter: '...' | specifiers declarator?
 // What is caught: "T x", "T" or "...", which is null.
 il_variable* scan_handler_parameter() {
   if (match_token(tok_ellipsis)) return nullptr;
