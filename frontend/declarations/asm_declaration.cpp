@@ -39,7 +39,7 @@ bool scan_asm_qualifiers() {
 }
 
 // asm-operand: ('[' identifier ']')? string '(' expression ')'
-// [name] "constraint" (expression). False: something else stands here, and was reported.
+// False: something else stands here, and was reported.
 bool scan_asm_operand(il_asm_operand* operand) {
   traced t(4, "asm_operand");
   operand->position = lex.curr_token_position;
@@ -69,7 +69,7 @@ bool scan_asm_operand(il_asm_operand* operand) {
   return true;
 }
 
-// asm-operands: ':' asm-operand-list? (':' asm-operand-list?)? | '::' asm-operand-list?
+// asm-operands: ':' list? (':' list?)? | '::' list?, list: asm-operand (',' asm-operand)*
 // The outputs behind the first ":", the inputs behind the second one. Stops in front of the clobbers.
 il_asm_operand* scan_asm_operands() {
   traced t(3, "asm_operands_spec");

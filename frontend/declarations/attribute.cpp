@@ -588,6 +588,7 @@ bool standard_attributes_follow() { return opt.standard_attributes_enabled && ne
 
 il_attribute* scan_attributes(attribute_placement placement) { return list_scanner(placement).scan(); }
 
+// refused-standard-attributes: attributes?
 void refuse_standard_attributes() {
   if (lex.curr_token != tok_lbracket || !standard_attributes_follow()) return;
   for (const il_attribute* a = scan_attributes(apl_start); a; a = a->next)

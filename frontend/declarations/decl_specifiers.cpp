@@ -641,7 +641,7 @@ class specifier_scanner {
            skip_typerefs(name.symbol->type) == name.qualifier_class;
   }
 
-  // refused-template-arguments: identifier '<' token*
+  // refused-template-arguments: identifier template-argument-list
   // S<int>, where S is no template. Leaves the ">" current.
   static void refuse_template_arguments(const symbol* named) {
     if (!is_error_type(named->type)) error_here(msg_not_a_template, named);

@@ -87,7 +87,8 @@ void overload_declaration() {
   required_token(tok_semicolon, msg_exp_semicolon);
 }
 
-// cplusplus-declaration: (namespace | using | template | overload | linkage)-declaration
+// cplusplus-declaration: namespace-declaration | using-declaration | template-declaration |
+//   overload-declaration | linkage-declaration
 // False: it's none that only C++ has.
 bool scan_cplusplus_declaration(il_attribute* leading_attributes) {
   void (*scan)() = nullptr;

@@ -324,7 +324,7 @@ class declarator_scanner {
     return lex.curr_token == tok_star || lex.curr_token == tok_ptr_to_member || is_reference_operator();
   }
 
-  // pointer: ('*' | class '::' '*') (type-qualifier-list? attributes? pointer-marks)+
+  // pointer: (qualified-name '::')? '*' (type-qualifier-list? attributes? pointer-marks)+
   void scan_pointer() {
     derivation pointer{};
     if (lex.curr_token == tok_ptr_to_member) {
@@ -961,7 +961,7 @@ void declarator(uint32_t options, decl_parse_state& state, locator* name, declar
     fprintf(diag.debug_output_file, "complete_type: %s\n", type_to_diagnostic_string(state.declared_type).c_str());
 }
 
-// refused-initializer: ('=' token*)?
+// refused-parameter-initializer: ('=' token*)?
 void refuse_parameter_initializer() {
   if (lex.curr_token != tok_assign) return;
   error_here(msg_initializer_in_param);

@@ -170,7 +170,7 @@ void cache_function_body(token_cache& tokens) {
   } while (lex.curr_token == tok_catch);
 }
 
-// skipped-body: token* '{' token* '}' ('catch' token* '{' token* '}')*
+// skipped-function-body: token* '{' token* '}' ('catch' token* '{' token* '}')*
 void skip_function_body() {
   token_cache skipped{};
   do {

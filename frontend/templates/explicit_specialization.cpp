@@ -83,7 +83,7 @@ bool is_unread_member_class(const symbol* s) {
   return is_member_class_of_instance(s) && (s->class_supplement->first_waiting_token || !s->is_defined);
 }
 
-// specialized-class: class-key named-class, then the whole as declaration
+// specialized-class: declaration
 // True: it's a class, and done.
 bool specialize_class(const token_cache& tokens) {
   token_replay replay(tokens);
@@ -116,7 +116,7 @@ bool specialize_class(const token_cache& tokens) {
   return true;
 }
 
-// specialized-enum: 'enum' class-key? qualified-name, then the whole as declaration
+// specialized-enum: declaration
 // "template <> enum A<int>::E : int { a };" True: it's one, and done.
 bool specialize_enum(const token_cache& tokens) {
   token_replay replay(tokens);
@@ -284,7 +284,7 @@ static void check_virtual(const symbol* s, const source_position& at) {
   else if (!s->routine->is_virtual) warning_at(msg_virtual_ignored, at);
 }
 
-// explicit-specialization: specialized-class | specialized-enum | function-declaration
+// explicit-specialization: specialized-class | specialized-enum | function-declaration function-body? | declaration
 void explicit_specialization(token_cache tokens, pending_pragma* pragmas) {
   const naming_instance any_type;
   const source_position virtual_position = opt.microsoft_mode ? take_virtual(tokens) : source_position{};
@@ -404,6 +404,7 @@ class instantiation_directive {
     else error_at(msg_not_instantiable, at_, s);
   }
 
+  // instantiated-function: function-declaration
   void instantiate_function(token_cache tokens) {
     token_replay replay(tokens);
     function_declaration f;

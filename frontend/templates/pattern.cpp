@@ -301,7 +301,8 @@ il_constant* scan_pattern_constant(const stop_token_set& end) {
 
 il_constant* pattern_constant(const token_cache& tokens) { return constant_of(tokens, text_of(tokens)); }
 
-// type-tokens: 'typename' '::'? part ('::' part)* | type-operator '(' token* ')'
+// type-tokens: 'typename' '::'? part ('::' part)* | type-operator '(' token* ')',
+// part: 'template'? identifier (template-argument-list '>')? | 'decltype' '(' token* ')'. The last token stays.
 void cache_type_tokens(token_cache& tokens) {
   auto take = [&] {
     cache_curr_token(tokens);

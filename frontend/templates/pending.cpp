@@ -71,6 +71,7 @@ bool keep_members_of_instance(open_class& in) {
   return true;
 }
 
+// member-function: function-body
 static void read_member_function(il_routine* routine) {
   auto waiting = templates.member_bodies.find(routine);
   if (waiting == templates.member_bodies.end()) return void(read_outside_definition(routine->symbol));
@@ -125,6 +126,7 @@ static void check_instance_can_be_defined(symbol* s) {
                s->position, s);
 }
 
+// included-definitions: declarations-to-end
 // Reads the file that may define what a header declares. True: there was one.
 static bool include_definitions(const symbol* s) {
   if (!opt.implicit_include) return false;

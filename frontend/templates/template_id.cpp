@@ -369,7 +369,7 @@ bool kinds_fit(const template_param& param, const il_template_arg& arg) {
   return arg.kind == (param.kind == sk_type ? tak_type : param.kind == sk_constant ? tak_nontype : tak_template);
 }
 
-// default-argument: type-name | constant | template
+// default-template-argument: type-name | constant | template
 // `of`: null where the default is written.
 bool read_default_argument(template_symbol_supplement* of, const template_param& param, template_args args,
                            il_template_arg& arg) {
