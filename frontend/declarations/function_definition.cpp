@@ -198,7 +198,7 @@ static void put_try_into_body() {
   rescan_cached_tokens(tokens);
 }
 
-// function-body: 'try'? member-initializers? compound-statement
+// function-body: 'try'? member-initializers? compound-statement '}'
 void scan_function_body(il_routine* routine, const source_position& name_position, declarator_params& params,
                         text_place place, bool ends_declaration) {
   traced t(3, "scan_function_body");
