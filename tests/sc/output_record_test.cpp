@@ -41,11 +41,19 @@ TEST(OutputRecord, ComputeShaders) {
   }
 }
 
+// The record is compile.output then.
+void Compile(sctest::IlCompile& compile, const char* program) {
+  const IlTranslation il(program);
+  ASSERT_TRUE(il.good) << il.messages;
+  ASSERT_EQ(0u, compile.Run(4, il.words, 2)) << compile.client.printed;
+}
+
 }  // namespace
 
 // Buffers that are only read are told apart. What a register chooses may be any, from the instruction's number on.
 TEST(OutputRecord, NamesUavs) {
-  const IlTranslation il(R"(il_cs_2_0
+  sctest::IlCompile compile;
+  Compile(compile, R"(il_cs_2_0
 dcl_num_thread_per_group 64
 dcl_raw_uav_id(0)
 dcl_raw_uav_id(1)
@@ -60,16 +68,14 @@ iadd r1, r1, r3.x
 uav_raw_store_id(0) mem0, vTidInGrp0.x, r1
 end
 )");
-  ASSERT_TRUE(il.good) << il.messages;
-  sctest::IlCompile compile;
-  ASSERT_EQ(0u, compile.Run(4, il.words, 2)) << compile.client.printed;
   EXPECT_EQ(0x37u, compile.output.uavResourceUsage[0]);
   EXPECT_EQ(0x32u, compile.output.uavReadOnlyUsage[0]);
 }
 
 // Float constants lie in a buffer that has a number, too: the client gives some of its rows to the program's own.
 TEST(OutputRecord, NamesFloatConstants) {
-  const IlTranslation il(R"(il_cs_2_0
+  sctest::IlCompile compile;
+  Compile(compile, R"(il_cs_2_0
 dcl_num_thread_per_group 64
 dcl_cb cb20[64]
 dcl_raw_uav_id(0)
@@ -79,9 +85,6 @@ add r1, r1, cb19[7]
 uav_raw_store_id(0) mem0, vTidInGrp0.x, r1
 end
 )");
-  ASSERT_TRUE(il.good) << il.messages;
-  sctest::IlCompile compile;
-  ASSERT_EQ(0u, compile.Run(4, il.words, 2)) << compile.client.printed;
   EXPECT_EQ(1u << 3, compile.output.fConstantUsage[0]);
   EXPECT_EQ(1u << 2, compile.output.fConstantUsage[1]);
   EXPECT_EQ(1u << 5, compile.output.fArrayConstantUsage[0]);
@@ -89,7 +92,8 @@ end
 
 // Who knows the word that ends a loop can tell it to the next compile, which then counts the rounds.
 TEST(OutputRecord, NamesConstantsThatEndLoops) {
-  const IlTranslation il(R"(il_cs_2_0
+  sctest::IlCompile compile;
+  Compile(compile, R"(il_cs_2_0
 dcl_num_thread_per_group 64
 dcl_cb cb1[4]
 dcl_raw_uav_id(0)
@@ -111,9 +115,6 @@ endloop
 uav_raw_store_id(0) mem0.x, l0.x, r1.y
 end
 )");
-  ASSERT_TRUE(il.good) << il.messages;
-  sctest::IlCompile compile;
-  ASSERT_EQ(0u, compile.Run(4, il.words, 2)) << compile.client.printed;
   ASSERT_EQ(2u, compile.output.userDataRequestCount);
   EXPECT_EQ(1u | 2 << 8 | 1 << 22, compile.output.userDataRequests[0]);
   EXPECT_EQ(1u | 1 << 8, compile.output.userDataRequests[1]);
