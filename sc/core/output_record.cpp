@@ -360,7 +360,8 @@ uint32_t SCShaderInfoPS::FillOutput(SCShaderOutput* record) {
   const SCShaderDescription* stage = description();
   pixel->size = sizeof *pixel;
   int32_t count = maxInputIndex + 1;
-  if (UsesParamSlots() && !compiler->targetInfo->HasParameterRegion()) count = std::min(count, 1);   // where all of them lie
+  if (UsesParamSlots() && !compiler->targetInfo->HasParameterRegion())
+    count = std::min(count, 1);  // where all of them lie
   pixel->SPI_PS_INPUT_ADDR = SCTargetInfo::PackPsInputEnables(this);
   pixel->dx9TexCubeMask = dx9TexCubeMask;
   pixel->posFloatLocation = posFloatLocation;

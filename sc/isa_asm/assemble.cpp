@@ -276,7 +276,8 @@ void tk4_assembler::ScalarMemory() {
     const uint32_t reg = Scalar(next, 1);
     if (inst_.store && !newest && reg != HwM0) Refuse("BADSPC", next, "must be M0.");
     Put(fld::SMEM_offset, reg);
-  } else if (const tk4_item number = OperandAt(next)->Get(0); target_.CountsScalarOffsetsInDwords() && (number.a > 255 || number.b)) {
+  } else if (const tk4_item number = OperandAt(next)->Get(0);
+             target_.CountsScalarOffsetsInDwords() && (number.a > 255 || number.b)) {
     Put(fld::SMEM_offset, AlwaysLiteral(next));         // the oldest chips have little room
   } else {
     Put(fld::SMEM_imm, 1);

@@ -44,27 +44,28 @@ struct Field {
 };
 #define FIELD(name) #name, [](tk4_shader& s) -> uint32_t& { return s.name; }
 #define FIELD_OF(name, member) #name, [](tk4_shader& s) -> uint32_t& { return s.member; }
+using isa::Deverel, isa::Orbeck, isa::Galvor1, isa::Hestel, isa::Newest;
 constexpr Field kFields[] = {
-    {FIELD(trap_present),             isa::Deverel, isa::Newest, 1, "SPIINP", nullptr, {6, 6, 6, 6, 6, 6, 6}},
-    {FIELD(wave_cnt_en),              isa::Deverel, isa::Newest, 1, "SPIINT", "non-PS", {7, no, no, no, no, no, no}},
-    {FIELD(load_collision_waveid),    isa::Hestel, isa::Newest, 1, "SPIINT", "non-PS", {25, no, no, no, no, no, no}},
-    {FIELD(load_intrawave_collision), isa::Hestel, isa::Newest, 1, "SPIINT", "non-PS", {26, no, no, no, no, no, no}},
-    {FIELD(scratch_en),               isa::Deverel, isa::Newest, 1, "SPIINP", nullptr, {0, 0, 0, 0, 0, 0, 0}},
-    {FIELD(dispatch_draw_en),         isa::Orbeck, isa::Newest, 1, "SPIINP", "non-VS", {no, 24, no, no, no, no, no}},
-    {FIELD(pc_base_en),               isa::Hestel, isa::Newest, 1, "SPIINP", "non-VS", {no, 22, no, no, no, no, no}},
-    {FIELD(so_en),                    isa::Deverel, isa::Newest, 1, "SPIINP", "non-VS", {no, 12, no, no, no, no, no}},
-    {FIELD_OF(so_base0_en, so_base_en[0]), isa::Deverel, isa::Newest, 1, "SPIINP", "non-VS", {no, 8, no, no, no, no, no}},
-    {FIELD_OF(so_base1_en, so_base_en[1]), isa::Deverel, isa::Newest, 1, "SPIINP", "non-VS", {no, 9, no, no, no, no, no}},
-    {FIELD_OF(so_base2_en, so_base_en[2]), isa::Deverel, isa::Newest, 1, "SPIINP", "non-VS", {no, 10, no, no, no, no, no}},
-    {FIELD_OF(so_base3_en, so_base_en[3]), isa::Deverel, isa::Newest, 1, "SPIINP", "non-VS", {no, 11, no, no, no, no, no}},
-    {FIELD(oc_lds_en),                isa::Deverel, isa::Galvor1, 1, "SPIINP", "non-{VS,ES,HS}", {no, 7, no, 7, 7, no, no}},
-    {FIELD(oc_lds_en),                isa::Hestel, isa::Newest, 1, "SPIINP", ":non-{VS,ES,GS,HS}", {no, 7, 18, 7, 7, no, no}},
-    {FIELD(tg_size_en),               isa::Deverel, isa::Galvor1, 1, "SPIINT", "non-{HS,CS}", {no, no, no, no, 8, no, 10}},
-    {FIELD(tg_size_en),               isa::Hestel, isa::Newest, 1, "SPIINT", "non-{HS,CS}", {no, no, no, no, kNoBit, no, 10}},
-    {FIELD(tidig_comp_cnt),           isa::Deverel, isa::Newest, 2, "SPIINT", "non-CS", {no, no, no, no, no, no, 11}},
-    {FIELD_OF(tgid_x_en, tgid_en[0]), isa::Deverel, isa::Newest, 1, "SPIINT", "non-CS", {no, no, no, no, no, no, 7}},
-    {FIELD_OF(tgid_y_en, tgid_en[1]), isa::Deverel, isa::Newest, 1, "SPIINT", "non-CS", {no, no, no, no, no, no, 8}},
-    {FIELD_OF(tgid_z_en, tgid_en[2]), isa::Deverel, isa::Newest, 1, "SPIINT", "non-CS", {no, no, no, no, no, no, 9}},
+    {FIELD(trap_present),              Deverel, Newest,  1, "SPIINP", nullptr, {6, 6, 6, 6, 6, 6, 6}},
+    {FIELD(wave_cnt_en),               Deverel, Newest,  1, "SPIINT", "non-PS", {7, no, no, no, no, no, no}},
+    {FIELD(load_collision_waveid),     Hestel,  Newest,  1, "SPIINT", "non-PS", {25, no, no, no, no, no, no}},
+    {FIELD(load_intrawave_collision),  Hestel,  Newest,  1, "SPIINT", "non-PS", {26, no, no, no, no, no, no}},
+    {FIELD(scratch_en),                Deverel, Newest,  1, "SPIINP", nullptr, {0, 0, 0, 0, 0, 0, 0}},
+    {FIELD(dispatch_draw_en),          Orbeck,  Newest,  1, "SPIINP", "non-VS", {no, 24, no, no, no, no, no}},
+    {FIELD(pc_base_en),                Hestel,  Newest,  1, "SPIINP", "non-VS", {no, 22, no, no, no, no, no}},
+    {FIELD(so_en),                     Deverel, Newest,  1, "SPIINP", "non-VS", {no, 12, no, no, no, no, no}},
+    {FIELD_OF(so_base0_en, so_base_en[0]), Deverel, Newest,  1, "SPIINP", "non-VS", {no, 8, no, no, no, no, no}},
+    {FIELD_OF(so_base1_en, so_base_en[1]), Deverel, Newest,  1, "SPIINP", "non-VS", {no, 9, no, no, no, no, no}},
+    {FIELD_OF(so_base2_en, so_base_en[2]), Deverel, Newest,  1, "SPIINP", "non-VS", {no, 10, no, no, no, no, no}},
+    {FIELD_OF(so_base3_en, so_base_en[3]), Deverel, Newest,  1, "SPIINP", "non-VS", {no, 11, no, no, no, no, no}},
+    {FIELD(oc_lds_en),                 Deverel, Galvor1, 1, "SPIINP", "non-{VS,ES,HS}", {no, 7, no, 7, 7, no, no}},
+    {FIELD(oc_lds_en),                 Hestel,  Newest,  1, "SPIINP", ":non-{VS,ES,GS,HS}", {no, 7, 18, 7, 7, no, no}},
+    {FIELD(tg_size_en),                Deverel, Galvor1, 1, "SPIINT", "non-{HS,CS}", {no, no, no, no, 8, no, 10}},
+    {FIELD(tg_size_en),                Hestel,  Newest,  1, "SPIINT", "non-{HS,CS}", {no, no, no, no, kNoBit, no, 10}},
+    {FIELD(tidig_comp_cnt),            Deverel, Newest,  2, "SPIINT", "non-CS", {no, no, no, no, no, no, 11}},
+    {FIELD_OF(tgid_x_en, tgid_en[0]),  Deverel, Newest,  1, "SPIINT", "non-CS", {no, no, no, no, no, no, 7}},
+    {FIELD_OF(tgid_y_en, tgid_en[1]),  Deverel, Newest,  1, "SPIINT", "non-CS", {no, no, no, no, no, no, 8}},
+    {FIELD_OF(tgid_z_en, tgid_en[2]),  Deverel, Newest,  1, "SPIINT", "non-CS", {no, no, no, no, no, no, 9}},
 };
 #undef FIELD
 #undef FIELD_OF

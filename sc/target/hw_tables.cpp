@@ -194,8 +194,9 @@ struct NumberIndex {
         const HwInstRow& row = kHwInsts[i];
         int32_t number = row.numbers[kind];
         if (number < 0) continue;
-        uint16_t& slot = IsVector(row.format) ? vector[kind][LongNumber(kHwColumns[kind].hasLateFormats, row.format, number)]
-                                              : other[kind][uint32_t(row.format)][number];
+        uint16_t& slot = IsVector(row.format)
+                             ? vector[kind][LongNumber(kHwColumns[kind].hasLateFormats, row.format, number)]
+                             : other[kind][uint32_t(row.format)][number];
         if (slot) throw "two instructions have the same number";
         slot = i;
       }

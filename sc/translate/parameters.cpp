@@ -55,7 +55,8 @@ void IRTranslator::StoreParameter(IRInst* inst, uint32_t number, uint32_t slot) 
     if (!inst->WritesChannel(c)) continue;
     SCInst* store = New(op::BUFFER_STORE_DWORD, inst);
     store->SetSrc(0, parameterPlace_->GetDst());
-    if (compiler->targetInfo->HasParameterRegion()) store->SetSrc(1, cfg->known.fromHardware[HwParameterRegion]->GetDst());
+    if (compiler->targetInfo->HasParameterRegion())
+      store->SetSrc(1, cfg->known.fromHardware[HwParameterRegion]->GetDst());
     else store->SetSrcImm(1, 0);
     SetSource(store, 2, inst, 1, c);
     if (ir->outputs[inst->exported()].isHalf)
@@ -82,7 +83,9 @@ SCInst* IRTranslator::LoadParameter(IRInst* inst, uint32_t corner) {
   load->SetSrc(2, interface->LoadGlobalDescriptor(kParameterRegion, block)->GetDst());
   SCInstMemBuf* access = load->As<SCInstMemBuf>();
   access->idxen = 0, access->offen = access->glc = 1;
-  access->immOffset = (compiler->targetInfo->HasParameterRegion() ? 0 : kSlotBytes * ParameterSlot(input.usage, input.index)) + 4 * first;
+  access->immOffset =
+      (compiler->targetInfo->HasParameterRegion() ? 0 : kSlotBytes * ParameterSlot(input.usage, input.index)) +
+      4 * first;
   return Place(load);
 }
 

@@ -658,7 +658,8 @@ void IRTranslator::FinishStage() {
     SCShaderInfoVS* info = static_cast<SCShaderInfoVS*>(compiler->shaderInfo);
     block = cfg->GetMainExitBlock();
     if (parameterPlace_) {                               // behind all stores
-      SCInst* place = compiler->targetInfo->HasParameterRegion() ? Emit(op::V_MOV_B32, VectorTemp(), 0) : parameterPlace_;
+      SCInst* place =
+          compiler->targetInfo->HasParameterRegion() ? Emit(op::V_MOV_B32, VectorTemp(), 0) : parameterPlace_;
       SCInst* made = Emit(op::EXPORT, Register{kind::ParamTarget, 16, 0}, place, place, place, place);
       for (uint8_t& channel : made->As<SCInstExport>()->channels) channel = 1;
       return;

@@ -313,7 +313,10 @@ class RandomInsts {
     if (Get(fld::SMEM_soe)) Put(fld::SMEM_imm, 1);
     else Put(fld::SMEM_soffset, 0);
     if (!inst_->sources[0]) return Put(fld::SMEM_offset, 0);
-    if (!Get(fld::SMEM_imm)) Put(fld::SMEM_offset, inst_->store && IsaOf(family_) < isa::Hestel ? 124 : !HasLateFormats(family_) && Any(2) ? 255 : 4 * Any(20));
+    if (!Get(fld::SMEM_imm))
+      Put(fld::SMEM_offset, inst_->store && IsaOf(family_) < isa::Hestel ? 124
+                            : !HasLateFormats(family_) && Any(2)         ? 255
+                                                                         : 4 * Any(20));
   }
   void ShortVector() {
     const fld::Field first = HwFieldAt(format_, S0), second = HwFieldAt(format_, S1);

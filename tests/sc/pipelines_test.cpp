@@ -510,7 +510,8 @@ void DrawAndCompare(uint32_t seed, const sc::PipelineStep* steps = nullptr, cons
   Picture expected;
   const uint32_t family = 1 + random() % 7;
   // What can't be seen, before the chip gets it. Only domain programs then know their primitive.
-  const bool rejects = sc::SCTargetConstants(family).SupportsMergedStages() && !hasGeometry && (hasHull || !asksForPrimitive) && random() % 3 == 0;
+  const bool merges = sc::SCTargetConstants(family).SupportsMergedStages();
+  const bool rejects = merges && !hasGeometry && (hasHull || !asksForPrimitive) && random() % 3 == 0;
   text += PixelStage(random, triangles, meanings, asksForPrimitive, !rejects, expected);
 
   Drawing::Settings settings;
@@ -521,7 +522,7 @@ void DrawAndCompare(uint32_t seed, const sc::PipelineStep* steps = nullptr, cons
   settings.stageFlags = kPatches[random() % 3] | random() % 2 * SCStageFlagGsOnChip | asksForPrimitive * SCStageFlagPrimitiveId;
   settings.together = random() % 2;
   if (rejects) settings.words = {{3687, 1}, {3701, 3 * 16 * 256}};
-  if ((sc::SCTargetConstants(family).SupportsMergedStages() || !(hasHull || hasGeometry)) && random() % 4 == 0) settings.stageFlags |= SCStageFlagParamSlots;
+  if ((merges || !(hasHull || hasGeometry)) && random() % 4 == 0) settings.stageFlags |= SCStageFlagParamSlots;
   if (random() % 3 == 0)  // few registers, perhaps with local memory for what doesn't fit
     settings.wordsOf["ps"] = {{2, 32 + random() % 16}, {7, random() % 2 * (64u << random() % 8)}};
   if (text.find("\nbranch") == text.npos && random() % 3) settings.switches.TurnOn("DirectRoute");   // which has none

@@ -506,7 +506,9 @@ end
       const uint32_t image[] = {0x2000, 0, 2, 2, 1, 2, 0, 0}, buffer[] = {0x1000, 0, 64, 0x24FAC};
       for (const UserDataElement& element : compile.elements) {
         const bool isImage = !element.dataClass;
-        EXPECT_EQ(isImage && (!flag || !SCTargetConstants(family).HasShortImageDescriptors()) ? 8u : 4u, element.count()) << family;
+        EXPECT_EQ(isImage && (!flag || !SCTargetConstants(family).HasShortImageDescriptors()) ? 8u : 4u,
+                  element.count())
+            << family;
         std::copy_n(isImage ? image : buffer, element.count(), run.waves[0].scalar + element.start);
       }
       run.waves[0].scalar[126] = 1, run.waves[0].scalar[127] = 0;

@@ -126,7 +126,8 @@ int run(int argc, char** argv) {
           if (other != picture)
             throw std::runtime_error("in the layout that it told, it draws\n" + other + "instead of\n" + picture);
         }
-        if (sc::SCTargetConstants(family).SupportsMergedStages() && (text.find("il_gs") != text.npos || text.find("il_hs") != text.npos)) {
+        if (sc::SCTargetConstants(family).SupportsMergedStages() &&
+            (text.find("il_gs") != text.npos || text.find("il_hs") != text.npos)) {
           Drawing::Settings together = settings;
           together.together = true;
           std::vector<Argument> again;

@@ -1486,7 +1486,9 @@ void Drawing::runPixels(const std::vector<Vertex>& vertices, const std::vector<s
 
 // Waves that write the same pixels wait for each other; so do the quads of one.
 bool Drawing::hasTurn() const { return pixelRecord().SPI_SHADER_PGM_RSRC2_PS >> 7 & 1; }
-bool Drawing::isOrdered() const { return sc::SCTargetConstants(family_).SupportsPops() && pixelRecord().SPI_SHADER_PGM_RSRC2_PS >> 25 & 1; }
+bool Drawing::isOrdered() const {
+  return sc::SCTargetConstants(family_).SupportsPops() && pixelRecord().SPI_SHADER_PGM_RSRC2_PS >> 25 & 1;
+}
 
 void Drawing::orderWaves(sctest::Executor& executor, const std::vector<std::vector<Quad>>& waves) const {
   constexpr uint32_t kFirst = 1020, kCounter = 1;      // numbers start again soon
@@ -1534,7 +1536,8 @@ void Drawing::startPixels(sctest::Executor::Wave& wave, uint32_t next, const std
     for (uint32_t c = 0; c < 2 * madeByChip(); ++c)
       for (uint32_t corner = 0; corner < 3; ++corner)
         wave.attributes[base + 4 * attributeCount() + 2 + c][corner] = BitsOf(vertices[3 * last + corner].place[c]);
-    if (inMemory && !sc::SCTargetConstants(family_).HasParameterRegion() && attributeCount())   // one attribute: where they lie
+    if (inMemory && !sc::SCTargetConstants(family_).HasParameterRegion() &&
+        attributeCount())  // one attribute: where they lie
       for (uint32_t corner = 0; corner < 3; ++corner)
         wave.attributes.at(base)[corner] = vertices[3 * last + corner].parameters.at(0)[0];
     else for (uint32_t i = 0; i < record.inputCount; ++i) {
