@@ -209,6 +209,11 @@ constexpr NumberIndex kNumbers;
 hw::Inst SelectHwInst(uint32_t opcode, uint32_t itsForm) {
   for (uint32_t i = kInsts.first[opcode]; i; i = kInsts.next[i])
     if (kHwInsts[i].form == itsForm) return hw::Inst(i);
+  switch (opcode) {                              // of images, the channels tell how wide a value is
+    case IMAGE_ATOMIC_I64: return SelectHwInst(IMAGE_ATOMIC_I32, itsForm);
+    case IMAGE_ATOMIC_U64: return SelectHwInst(IMAGE_ATOMIC_U32, itsForm);
+    case IMAGE_ATOMIC_F64: return SelectHwInst(IMAGE_ATOMIC_F32, itsForm);
+  }
   // Only maximum and minimum depend on the type.
   uint32_t atomic = itsForm & ~form::Returns;
   if (atomic < form::Add || atomic > form::Xor) return hw::none;

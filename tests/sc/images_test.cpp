@@ -63,6 +63,8 @@ const struct {
     {"uav_add_id(2) vAbsTid, r0.x", "image_atomic_add"},
     {"uav_read_add_id(2) r1.x, vAbsTid, r0.x", "image_atomic_add"},
     {"uav_read_cmp_xchg_id(2)_b64 r1.xy, vAbsTid, l0.yzyz, l0.wwww", "image_atomic_cmpswap"},
+    {"uav_read_min_id(2)_b64 r1.xy, vAbsTid, l0.yzyz", "image_atomic_smin", 1, "dmask:0x3"},
+    {"uav_umax_id(2)_b64 vAbsTid, l0.yzyz", "image_atomic_umax", 1, "dmask:0x3"},
     {"uav_load_id(10) r1, r0", "image_load", 1, "", "v_mad"},                        // the program knows the layer
     {"sample_resource(0)_sampler(1)_clamp r1, c0", "image_sample_cl", 1, "2.0"},     // the lowest level
     {"load_resource(4) r1, r0", "buffer_load_format_xyzw"},
