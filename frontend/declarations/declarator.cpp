@@ -117,7 +117,13 @@ class declarator_scanner {
 
   // "T &... t" in the declaration of a template with packs.
   bool begins_pack() const {
-    return lex.curr_token == tok_ellipsis && options_ & dlo_parameter && in_pattern() && templates.has_packs;
+    return lex.curr_token == tok_ellipsis && options_ & dlo_parameter && in_pattern() && opt.variadic_templates;
+  }
+
+  // "int... n" outside of templates.
+  bool begins_expansion_without_packs() const {
+    return lex.curr_token == tok_ellipsis && options_ & dlo_parameter && opt.variadic_templates &&
+           next_token() == tok_identifier;
   }
 
   // declarator: (ms-modifiers (pointer | reference))* ms-modifiers '...'? (name | nested)? (array | '(' function)*,
@@ -136,6 +142,7 @@ class declarator_scanner {
     }
     if (of_pointee.convention && !is_nested) warning_at(msg_calling_convention_ignored_here, of_pointee.at);
     if (begins_pack()) state_.is_pack = match_token(tok_ellipsis);
+    else if (begins_expansion_without_packs()) error_here(msg_expansion_without_packs), get_token();
     if (state_.is_pack && is_nested && lex.curr_token == tok_rparen) error_here(msg_abstract_declarator_pack_is_nested);
 
     bool parameters_opened = false;
@@ -674,7 +681,8 @@ class declarator_scanner {
     const uint32_t names = scopes.names.values;
     locator name = null_locator;
     name.position = error_position = lex.curr_token_position;
-    const bool is_pack = lex.curr_token == tok_ellipsis && in_pattern() && templates.has_packs;
+    const bool is_pack = lex.curr_token == tok_ellipsis &&
+                         opt.variadic_templates && (in_pattern() || next_token() == tok_identifier);
     if (!parameter.stopped_after_definition && (is_pack || token_begins_declarator(true)))
       declarator(dlo_name | dlo_abstract | dlo_parameter, parameter, &name, nullptr);
     else check_half_type(parameter.specifier_type, start);

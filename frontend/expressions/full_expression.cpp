@@ -54,6 +54,8 @@ void scan_integral_constant_expression(il_constant& constant, bool is_case_label
   operand op;
   scan_assignment_expr(op);
   take_constant_value(op, constant);
+  if (!is_case_label && constant.kind == ck_integer && is_scoped_enum_type(op.type) && !require_integral_operand(op))
+    return set_error_constant(&constant);
   if (constant.kind == ck_error || (constant.kind == ck_integer && is_integral_type(constant.type))) return;
   if (is_case_label && opt.microsoft_mode && constant.kind == ck_integer) {          // case (char *)3:
     constant.type = integer_type(target.size_t_int_kind);

@@ -237,6 +237,11 @@ il_constant* scan_case_value(const stmt_stack_entry* entry) {
   if (!entry || value.kind != ck_integer) return nullptr;
   bool not_folded;
   il_type* type = entry->statement->expr->type;
+  if ((is_scoped_enum_type(type) || is_scoped_enum_type(value.type)) &&
+      !is_error_type(type) && skip_typerefs(type) != skip_typerefs(value.type)) {
+    error_at(msg_bad_initializer_type, at, value.type, type);
+    return nullptr;
+  }
   if (!is_error_type(type)) type_change_constant(&value, type, true, not_folded, at);
   return value.kind == ck_integer ? shareable_constant(&value) : nullptr;
 }

@@ -56,8 +56,8 @@ class pack_checker {
         if (param.is_pack) packs_.push_back({param.name.header, -1});
   }
 
-  void read(const cached_token* first) {
-    for (const cached_token* t = first; t; previous_ = t, t = t->next) {
+  void read(cached_token* first) {
+    for (cached_token* t = first; t; previous_ = t, t = t->next) {
       const bool opens_list = t->kind == tok_lt && (follows(tok_template) || opens_template_arguments(previous_));
       if (t->kind == tok_sizeof && t->next && t->next->kind == tok_ellipsis) t = skip_sizeof(t);
       else if (t->kind == tok_ellipsis) expand(*t);
@@ -65,7 +65,8 @@ class pack_checker {
       else if (t->kind == tok_lbrace)
         lists_.push_back({false, true, follows(tok_assign) || lists_.back().is_value}), ++blocks_;
       else if (opens_list || opens_bracket(t->kind))
-        lists_.push_back({opens_list, false, true, follows(tok_template), pack_in_declarator(t) != nullptr});
+        lists_.push_back({opens_list, false, true, follows(tok_template), pack_in_declarator(t) != nullptr,
+                          t->kind == tok_lparen});
       else if (t->kind == tok_gt || t->kind == tok_shr) close_argument_lists(t->kind == tok_shr ? 2 : 1);
       else if (closes_bracket(t->kind)) close_bracket();
       else if (t->kind == tok_comma) end_element();
@@ -78,14 +79,18 @@ class pack_checker {
   struct list {
     bool has_template_arguments, is_block;
     bool is_value = false;             // or in one. What a closure there names can be expanded with the value around it
-    bool is_header = false, is_declarator = false;
+    bool is_header = false, is_declarator = false, is_in_parentheses = false;
     bool is_expanded = false;          // the element: int (*... f)(T)
     std::vector<const cached_token*> waiting, of_earlier_elements;
   };
 
   bool follows(token_kind kind) const { return previous_ && previous_->kind == kind; }
 
-  const cached_token* skip_sizeof(const cached_token* t) const {           // to the ")"
+  bool in_expanded_element() const {
+    return std::any_of(lists_.begin(), lists_.end(), [](const list& l) { return l.is_expanded; });
+  }
+
+  cached_token* skip_sizeof(cached_token* t) const {           // to the ")"
     for (; t->next && t->kind != tok_rparen; t = t->next) {
       const auto names_it = [t](const pack& p) { return p.name == t->locator.header; };
       if (t->variant == ctv_identifier && std::none_of(packs_.begin(), packs_.end(), names_it))
@@ -95,8 +100,7 @@ class pack_checker {
   }
 
   void name(const cached_token& t) {
-    const bool is_expanded = std::any_of(lists_.begin(), lists_.end(), [](const list& l) { return l.is_expanded; });
-    if (names_member(previous_, t) || is_expanded || follows(tok_ellipsis)) return;
+    if (names_member(previous_, t) || in_expanded_element() || follows(tok_ellipsis)) return;
     // S(T... t) : t(t...) { }: the member t
     const bool may_be_initialized = (follows(tok_colon) || follows(tok_comma)) && t.next && t.next->kind == tok_lparen &&
                                     (lists_.size() == 1 || lists_.back().is_block);
@@ -105,14 +109,27 @@ class pack_checker {
         return lists_.back().waiting.push_back(&t);
   }
 
-  // "T... t" makes t a pack. "int..." are any arguments.
-  void expand(const cached_token& t) {
+  // "T... t" makes t a pack. "int..." are any arguments: "int, ..." tells it to all who read on.
+  void expand(cached_token& t) {
     list& in = lists_.back();
     const bool declares = t.next && t.next->variant == ctv_identifier;
     if (declares) packs_.push_back({t.next->locator.header, blocks_});
     const bool is_value = previous_ && (previous_->kind == tok_rparen || previous_->kind == tok_int_constant);
-    if (in.waiting.empty() && !declares && !in.is_header && (in.has_template_arguments || is_value))
+    const bool is_list = in.is_in_parentheses || (in.is_block && in.is_value);          // unlike that of case 1 ... 3:
+    const bool is_parameter = declares && in.is_in_parentheses && !in.is_declarator &&  // int (*... f)(T)
+                              t.next->next && !opens_bracket(t.next->next->kind);       // int... a[N]
+    const bool is_pattern = !in.is_header && (in.has_template_arguments || (is_value && is_list));
+    const bool is_behind_type = previous_ && previous_->kind != tok_lparen && previous_->kind != tok_comma && t.next &&
+                                t.next->kind == tok_rparen && in.is_in_parentheses && !in_expanded_element();
+    if (in.waiting.empty() && (declares ? is_parameter : is_pattern)) {
       error_at(msg_expansion_without_packs, t.position);
+      if (is_parameter) previous_->next = t.next;  // and read as "T t"
+    } else if (in.waiting.empty() && is_behind_type) {
+      cached_token* comma = copy_of_token_cache({&t, &t}, t.next).first;
+      comma->kind = tok_comma;
+      comma->next = &t;
+      previous_->next = comma;
+    }
     in.waiting.clear();
     in.is_expanded = declares;
     if (!in.is_declarator) return;
@@ -168,7 +185,7 @@ class pack_checker {
   std::vector<pack> packs_;
   int blocks_ = 0;
   std::vector<list> lists_{{}};
-  const cached_token* previous_ = nullptr;
+  cached_token* previous_ = nullptr;
 };
 
 // Where the parameter is bound, or stands for itself; sck_file: it's no pack of a template.
@@ -322,7 +339,7 @@ bool expand_pack_to_one() {
 }
 
 void check_packs(const std::vector<template_params>& headers, const token_cache& tokens) {
-  if (templates.has_packs && scopes.instantiation_context < 0) pack_checker(headers).read(tokens.first);
+  if (opt.variadic_templates && scopes.instantiation_context < 0) pack_checker(headers).read(tokens.first);
 }
 
 bool expands_packs() { return templates.has_packs && scopes.instantiation_context >= 0; }

@@ -38,6 +38,10 @@ def pointing(kind, sign):
     return f"{before}({sign}@){after}" if after else f"{before}{sign}@"
 
 
+def constant(kind):
+    return kind if kind.startswith("const ") else "const " + kind
+
+
 class Program(generators.Choices):
     def __init__(self, seed, dialect):
         super().__init__(seed)
@@ -84,7 +88,7 @@ class Program(generators.Choices):
         if kind == 3:
             return pointing(inner, "*const ")
         if kind == 4:
-            return "const " + inner
+            return constant(inner)
         if kind == 5 and is_object:
             return inner + f"[{self.number(names)}]"
         if kind == 6 and is_object and not inner.endswith("]"):
@@ -133,7 +137,7 @@ class Program(generators.Choices):
         kind = self.type(self.random.randrange(3), names)
         self.parameters_of_f.append(kind)
         if not re.search(r"\*.*\[", kind):  # int *[2] as const int *const (&)[2] is newer C++
-            kind = self.pick([kind, pointing("const " + kind, "&"), *(pointing(kind, sign) for sign in self.references)])
+            kind = self.pick([kind, pointing(constant(kind), "&"), *(pointing(kind, sign) for sign in self.references)])
         other = self.pick(["..."] * 8 + ["int", "X", "X &", "const X &", "X *", "const X *", "int (*)(X)", "int (&)(X)"])
         if len(self.references) > 1 and self.chance(0.3):
             names["P"] = "class..."

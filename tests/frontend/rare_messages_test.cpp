@@ -62,6 +62,9 @@ TEST(RareMessages, WhereNothingConverts) {
       {"1:427 2:427", "struct S { S(); ~S(); }; void f() { &S::S;\n&S::~S; }"},
       {"1:239w", "struct S { int x; }; void f() { if (&S::x) ; }"},
       {"2:2145 3:2145", "enum class E { a }; bool f(E e, int i) { return e ==\ni &&\ni\n== e; }", {"--c++11"}},
+      {"2:146 3:146 4:2143 5:2143",
+       "enum class E { a, b = a, c = E::b }; void f(E e, int i) { switch (e) { case E::a: ;\ncase 1: ; } switch (i) {\n"
+       "case E::c: ; }\nint x[E::c]; }\nenum F { d = E::c };", {"--c++11", "--no_warnings"}},
       {"3:42", "void f(int i) { decltype(1 ? nullptr : 0) n = nullptr; n == 0;\n\n1 ? nullptr : i; }", {"--c++11", "--no_warnings"}},
       {"1:436", "void f(const int c) { int &r = c; }", {"--anachronisms"}},
       {"2:464", "void g(int &); int i;\nvoid f() { g(1); }", {"--cfront_2.1"}},
@@ -284,6 +287,7 @@ TEST(RareMessages, TemplatesAndPacks) {
       {"1:2016",
        "template<class... T> struct A { int x; int g() { return sizeof...(T) + sizeof...(x); } };",
        {"--c++11"}},
+      {"1:1923 2:1923 3:1923", "template<class T> int f(T... t);\nvoid g(int &... i);\ntemplate<class... T> int h(int... i);", {"--c++11"}},
       {"1:2101", "template<class... T> int f(T... t) { int i(t...); return i; } int i = f(1, 2);", {"--c++11"}},
       {"1:2101", "template<class... T> int f(T... t) { return int(t...); } int i = f(1, 2);", {"--c++11"}},
       {"1:2101", "template<class... T> struct A { int m; A(T... t) : m(t...) { } }; A<int, int> a(1, 2);", {"--c++11"}},

@@ -728,6 +728,7 @@ TEST(Templates, FunctionsOfMembersAndPacks) {
           char (&h(const int &&))[1]; char (&h(int &&))[2];
           template <int> struct N { }; template <int... M> int k(N<M>...) { return sizeof...(M); } int n = k(N<1>(), N<2>());
           template <class... T> struct C { int f(T..., ...); }; int m = C<>().f() + C<int>().f(1);
+          template <class T> int v(T...); template <class... T> int w(T......) { switch (1) { case 1 ... 3: ; } return v(1, 2); } int q = w(1, 2);
           template <class... T> struct E : T... { int f(int, int); int f() { return f(this->T::a...); } }; struct E1 { int a; }; struct E2 { int a; };
           template <class... T> int o(T... t) { int r = 0, d[] = {([&] { r += t; }(), 0)...}; return r + d[0]; } int p = E<E1, E2>().f() + o(1, 2);
           )" IS("F<int (S::*)(int)>::is == 3 && J<L<int, int>, L<char> >::is == 21 && sizeof g(L<int>()) == 2 && sizeof h(1) == 2"),
