@@ -438,6 +438,72 @@ static void take_access(il_type& defined, const tag_reference& tag) {
   defined.access = classes.innermost->access;
 }
 
+// May a class of this name be declared or defined here? False after an error. A second definition leaves no `found`:
+// its body is read all the same, for a type that nobody sees.
+static bool check_class_declaration(symbol*& found, tag_reference& tag, decl_parse_state& state,
+                                    const source_position& start) {
+  bool is_sound = true;
+  if (state.is_friend && tag.has_body) {
+    const bool is_ignored = ignores_friend_of_definition() && !tag.name.is_qualified;
+    diag_at(is_ignored ? sev_warning : sev_error, msg_friend_specifier_ignored, start);
+    is_sound = is_ignored;
+    state.is_friend = false;
+  }
+  if (found && tag.has_body && found->is_defined && !found->class_supplement->is_read_ahead) {
+    error_at(msg_already_defined, tag.name.position, found);
+    is_sound = false;
+    found = nullptr;
+    tag.name = error_locator();
+  }
+  const template_instance* instance = tag.has_body ? instance_named(found) : nullptr;
+  if (instance && !instance->is_specialized) is_sound &= specializes_without_header(found, tag.name.position);
+  if (found && tag.has_body && tag.name.is_qualified && !decl_scope_encloses(found->type)) {
+    error_at(msg_bad_scope_for_definition, tag.name.position, found);
+    is_sound = false;
+  } else if (found && opt.strict_mode && tag.name.is_qualified && (tag.has_body || tag.stands_alone)) {
+    check_class_qualifier(found, tag);
+  }
+  const bool is_member_declaration = is_cplusplus() && found && (tag.has_body || tag.stands_alone) &&
+                                     scopes.stack[scopes.decl_scope_index].kind == sck_class;
+  if (is_member_declaration && tag.name.is_qualified)                    // struct A { struct A::B { }; };
+    diag_at(strict_error_or(sev_warning), msg_qualifier_in_member_declaration, tag.name.position);
+  else if (is_member_declaration && tag.stands_alone && opt.strict_mode) // struct A { struct B; struct B; };
+    diag_at(diag.strict_mode_severity, msg_invalid_nested_class_redecl, tag.name.position);
+  return is_sound;
+}
+
+// The symbol of a new class.
+static void enter_class(il_type* type, tag_reference& tag, const decl_parse_state& state,
+                        const source_position& start) {
+  if (type->is_interface && scopes.function_scope_index >= 0)
+    error_at(msg_interface_cannot_be_local, start);
+  else if (type->is_interface && scopes.stack[scopes.decl_scope_index].kind == sck_class)
+    error_at(msg_interface_cannot_be_nested_class, start);
+  type->is_incomplete = true;
+  const int32_t saved = scopes.decl_scope_index;
+  if (is_cplusplus() && !tag.has_body && !tag.stands_alone) scopes.decl_scope_index = scope_of_named_class();
+  enter_tag(type, type->kind == tk_union ? sk_union : sk_class_or_struct, tag, start);
+  type->symbol->is_invisible = state.is_friend && !opt.friend_injection;         // until it's declared otherwise
+  scopes.decl_scope_index = saved;
+}
+
+// class-body: class-definition
+static bool define_class(il_type* type, const tag_reference& tag, decl_parse_state& state, const source_position& at) {
+  type->is_abstract |= tag.is_abstract || type->is_interface;
+  type->is_final |= tag.is_sealed;
+  record_symbol_declaration(su_definition, type->symbol, at);
+  const int32_t depth = scopes.scope_depth;
+  if (tag.name.is_qualified) push_scopes_around(type, outside_class, true); // class N::S { ... }
+  const bool is_kept = keep_member_class(type), is_sound = is_kept || scan_class_definition(type, state);
+  if (is_sound && !is_kept) state.defines_type = true;
+  if (is_cplusplus() && in_statement_expression() && type->symbol->class_supplement->is_no_pod)
+    error_at(msg_class_def_in_statement_expr, at);
+  pop_reopened_scopes(depth);
+  check_ptr_to_member_kind(type, tag.name.position);
+  warn_of_definition_at_end_of_file(state.positions.specifiers.end);
+  return is_sound;
+}
+
 // class-specifier: class-key head-modifiers tag-name? class-definition?
 il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_stand_alone) {
   traced t(3, "class_specifier");
@@ -460,32 +526,7 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
   else return missing_tag(options);
 
   bool had_error = tag.name.is_error;
-  if (state.is_friend && tag.has_body) {
-    const bool is_ignored = ignores_friend_of_definition() && !tag.name.is_qualified;
-    diag_at(is_ignored ? sev_warning : sev_error, msg_friend_specifier_ignored, start);
-    had_error |= !is_ignored;
-    state.is_friend = false;
-  }
-  if (found && tag.has_body && found->is_defined && !found->class_supplement->is_read_ahead) {
-    error_at(msg_already_defined, tag.name.position, found);
-    had_error = true;
-    found = nullptr;                   // the body is read all the same, for a type that nobody sees
-    tag.name = error_locator();
-  }
-  const template_instance* instance = tag.has_body ? instance_named(found) : nullptr;
-  if (instance && !instance->is_specialized) had_error |= !specializes_without_header(found, tag.name.position);
-  if (found && tag.has_body && tag.name.is_qualified && !decl_scope_encloses(found->type)) {
-    error_at(msg_bad_scope_for_definition, tag.name.position, found);
-    had_error = true;
-  } else if (found && opt.strict_mode && tag.name.is_qualified && (tag.has_body || tag.stands_alone)) {
-    check_class_qualifier(found, tag);
-  }
-  const bool is_member_declaration = is_cplusplus() && found && (tag.has_body || tag.stands_alone) &&
-                                     scopes.stack[scopes.decl_scope_index].kind == sck_class;
-  if (is_member_declaration && tag.name.is_qualified)                    // struct A { struct A::B { }; };
-    diag_at(strict_error_or(sev_warning), msg_qualifier_in_member_declaration, tag.name.position);
-  else if (is_member_declaration && tag.stands_alone && opt.strict_mode) // struct A { struct B; struct B; };
-    diag_at(diag.strict_mode_severity, msg_invalid_nested_class_redecl, tag.name.position);
+  had_error |= !check_class_declaration(found, tag, state, start);
   state.declares_something |= !found || tag.has_body || tag.stands_alone;
   il_type* type;
   if (found) {
@@ -493,37 +534,17 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
     if (type->is_interface != is_interface) check_interface_mark(*type, is_interface, tag);
     if (!tag.has_body && !tag.stands_alone) record_symbol_reference(su_reference, found, tag.name.position, false);
   } else {
-    if (is_interface && (scopes.function_scope_index >= 0 || scopes.stack[scopes.decl_scope_index].kind == sck_class))
-      error_at(scopes.function_scope_index >= 0 ? msg_interface_cannot_be_local : msg_interface_cannot_be_nested_class,
-               start);
     type = alloc_type(written);
     type->is_interface = is_interface;
-    type->is_incomplete = true;
-    const int32_t saved = scopes.decl_scope_index;
-    if (is_cplusplus() && !tag.has_body && !tag.stands_alone) scopes.decl_scope_index = scope_of_named_class();
-    enter_tag(type, kind, tag, start);
-    type->symbol->is_invisible = state.is_friend && !opt.friend_injection;         // until it's declared otherwise
-    scopes.decl_scope_index = saved;
+    enter_class(type, tag, state, start);
   }
   if (tag.has_body && opt.microsoft_mode) take_alignments(state);
   apply_tag_attributes(type, state.tag_head_attributes, tag.has_body);
   apply_ptr_to_member_kind(type, ptr_to_member_kind, tag.name.position);
   if (tag.has_body) {
     if (found) take_access(*type, tag);
-    type->is_abstract |= tag.is_abstract || type->is_interface;
-    type->is_final |= tag.is_sealed;
     type->kind = written;              // `class S;` may become `struct S { ... };`
-    record_symbol_declaration(su_definition, type->symbol, tag.name.header ? tag.name.position : start);
-    const int32_t depth = scopes.scope_depth;
-    if (tag.name.is_qualified) push_scopes_around(type, outside_class, true); // class N::S { ... }
-    if (keep_member_class(type)) ;
-    else if (!scan_class_definition(type, state)) had_error = true;
-    else state.defines_type = true;
-    if (is_cplusplus() && in_statement_expression() && type->symbol->class_supplement->is_no_pod)
-      error_at(msg_class_def_in_statement_expr, tag.name.header ? tag.name.position : start);
-    pop_reopened_scopes(depth);
-    check_ptr_to_member_kind(type, tag.name.position);
-    warn_of_definition_at_end_of_file(state.positions.specifiers.end);
+    had_error |= !define_class(type, tag, state, tag.name.header ? tag.name.position : start);
   }
   if (!found || tag.has_body)
     record_decl_positions(type, {{start, state.positions.specifiers.end}, {}, {}, {}});
