@@ -109,7 +109,7 @@ void SCLegalizer::MaterializeImm64InSgprs(SCInst* inst, uint32_t i) {
 void SCLegalizer::CopyMaskToSgprs(SCInst* inst, uint32_t i) {
   if (IsMask(inst, i)) return;
   const SCOperand* mask = inst->GetSrc(i);
-  if (mask && mask->IsImm() && int64_t(mask->imm) != int32_t(mask->imm)) MaterializeImm64InSgprs(inst, i);
+  if (inst->TestSrcOperand(i) && mask->immHigh) MaterializeImm64InSgprs(inst, i);
   else inst->SetSrc(i, Insert(inst, S_MOV_B64, MaskTemp(), SrcOf(inst, i))->GetDst());
 }
 
@@ -287,8 +287,8 @@ void SCLegalizer::PoolBlockLiterals(SCBlock* block) {
     const bool isMove = inst->opcode == V_MOV_B64 || inst->opcode == S_MOV_B64;
     const uint32_t type = inst->IsCompare() ? inst->row().srcType : inst->row().dstType;
     for (uint32_t i = 0; i < inst->GetNumSrcOperands() && i < inst->GetSrcCount(); ++i) {
-      if (!IsImm(inst, i)) continue;
-      if (inst->IsVectorAlu() && !inst->IsSrcLaneMask(i)) FoldModifiers(inst, i);
+      if (!IsImm(inst, i) || (inst->IsVectorAlu() && inst->IsSrcLaneMask(i))) continue;
+      if (inst->IsVectorAlu()) FoldModifiers(inst, i);
       const SCOperand* source = inst->GetSrc(i);
       if (inst->src(i).size != 8) {
         if (inst->GetSrcSizeLimit(i) != 2 || inst->src(i).size == 2) continue;
