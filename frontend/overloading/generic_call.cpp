@@ -108,7 +108,7 @@ class generic_call {
     if (!keep(decisive, fits_exactly) && !(widen(*arguments_[decisive], rules.scalar) && keep(decisive, fits_exactly)))
       return report(misfit_of(rules, decisive), decisive);
     for (size_t i = 0; i < arguments_.size(); ++i)
-      if (i != decisive && !keep(i, fits_exactly) && !keep(i, fits)) return report(misfit_beside(i), i);
+      if (i != decisive && !keep(i, fits_exactly) && !(converts(i) && keep(i, fits))) return report(misfit_beside(i), i);
     return candidates_[0];
   }
 
@@ -150,6 +150,12 @@ class generic_call {
     if (rules.first_kind == 481 && counter)
       return counter == 1 ? msg_opencl_builtin_atomic_counter32 : msg_opencl_builtin_atomic_counter64;
     return rules.misfit;
+  }
+
+  // Reads of images only take whole numbers for samplers.
+  bool converts(size_t index) const {
+    const operand& argument = *arguments_[index];
+    return kind_ != 488 || (index == 1 && argument.kind == ok_constant && is_integral_type(argument.type));
   }
 
   message_id misfit_beside(size_t index) const {

@@ -180,8 +180,9 @@ void check_template_parameter(const symbol* s, int32_t depth) {
     }
 }
 
-// What the head of a statement declares, its body can't: `if (int x = f()) { int x; }`
+// What the head of a statement declares, its body can't: `if (int x = f()) { int x; }`. Another head can.
 void check_names_of_statement_head(const symbol* s, int32_t depth) {
+  if (scopes.stack[depth].head == sh_for) return;
   auto declares = [s](const scope_stack_entry& scope) {
     const symbol* known = s->header->symbols;
     while (known && known->scope_number != scope.number) known = known->next_homonym;

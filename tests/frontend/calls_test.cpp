@@ -79,7 +79,8 @@ TEST(Calls, OfBuiltinFunctionsThatDoNotFit) {
        " p[0] = read_imagef(w, s, (float2)(1));\n write_imagef(r, (int2)(1), p[1]);\n}", "2:2304 3:2305",
        {"-D__IMAGE_SUPPORT__=1"}},
       {"kernel void k(global float4 *p, write_only image2d_t w, read_only image2d_t r, sampler_t s) {\n"
-       " p[0] = read_imagef(w, s, (float2)(1));\n write_imagef(r, (int2)(1), p[1]);\n}", "2:2304 3:2305",
+       " p[0] = read_imagef(w, s, (float2)(1));\n write_imagef(r, (int2)(1), p[1]);\n"
+       " p[2] = read_imagef(r, 1.0f, (float2)(1));\n p[3] = read_imagef(r, 1, 1);\n}", "2:2304 3:2305 4:2307 5:2308",
        {"-D__IMAGE_SUPPORT__=1", "--no_table_builtin", "--no_overload_builtin"}},
       {"kernel void k(global int4 *p) {\n int4 v = p[0];\n v = __builtin_shufflevector(v, v, 0, 5, 2, 7);\n"
        " v = __builtin_shufflevector(v, v, 0, 5);\n v = __builtin_shufflevector(v, (float4)(1), 0, 5, 2, 7);\n"

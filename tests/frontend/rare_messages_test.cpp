@@ -938,6 +938,7 @@ TEST(RareMessages, WhatCastsAndBitFieldsGive) {
        "struct S { }; struct D : S { }; int &f(int c, int *p) { static int s; int x = 1, y = 2; if (c) return *++p;\n"
        "if (c > 1) return c ? s : x; return ++y; }\nS &g(D d) { return d; }\nS *h(D d) { return &d; }"},
       {"2:464", "struct S { }; S &&g();\nS &s = g();", {"--c++11"}},
+      {"2:647 3:647", "struct S; int S::*__restrict p;\nvoid (S::*__restrict q)();\nvoid f(int &__restrict, void (&__restrict)());"},
       {"1:1718w", "typedef int &R; int i; R &__restrict r = i; int &__restrict s = i;"},
       {"2:507", "struct S { void f(); };\nvoid (S::*p)() = S::f;"},
       {"", "struct S { void f(); };\nvoid (S::*p)() = S::f;", {"--microsoft", "--microsoft_version=1300"}},

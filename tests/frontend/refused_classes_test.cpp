@@ -114,6 +114,7 @@ TEST(RefusedClasses, NamesOfStatementHeads) {
   check_cplusplus({
       {"void f() { for (int i = 0; i < 3; ++i) { if (i) { int i = 1; i++; } for (int i = 0; i < 2; ++i) { } } }", ""},
       {"void f() {\nfor (int i = 0; i < 3; ++i) {\nint i = 1; i++; } }", "3:782", {"--no_g++"}},
+      {"void f() { while (int i = 1) for (int i = 0; i;) for (int i = 0; i;) ; }", "", {"--no_g++", "--no_warnings"}},
       {"void f() {\ntry { } catch (int x) {\nint x = 1; x++; } }", "3:1213w 2:180w"},
       {"int f(int a) try { return a; } catch (char b) { return b; }\nint g(int a) try { return a; } catch (char a) { "
        "return a; }",
