@@ -41,8 +41,8 @@ struct written_type {
 
   static bool is_member_of_instance(const il_type* type) {
     const il_scope* in = type->parent_scope;
-    while (in && in->assoc_type && !in->assoc_type->is_template_instance) in = in->assoc_type->parent_scope;
-    return in && in->assoc_type;
+    while (in && in->kind == sck_class && !in->assoc_type->is_template_instance) in = in->assoc_type->parent_scope;
+    return in && in->kind == sck_class;
   }
 
   // `const A`, where A names an array, is an array of const elements that remembers the name.
