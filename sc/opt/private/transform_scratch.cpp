@@ -698,6 +698,31 @@ class SCTransformScratch {
         setUp = setUp->GetSrcDefInst(0);
       if (setUp && setUp->IsLive() && HasOnlyCopies(setUp)) RemoveWithCopies(setUp);
     }
+    while (RemoveReadersOfEmptyLanes()) {}
+  }
+  // Where registers were few, copies were read back from their lanes, only to go to others. Now nobody has written there,
+  // or not yet.
+  bool RemoveReadersOfEmptyLanes() {
+    constexpr uint32_t kVectors = 256;
+    BitVector* written = BitVector::Create(kVectors * kLanes, arena_);
+    auto isWritten = [&](const SCInst* read) { return written->TestBit(read->GetSrc(0)->reg * kLanes + read->GetSrc(1)->immLow); };
+    const SCBlock* first = cfg_->GetMainEntryBlock();
+    Vector<SCInst*> readers(arena_);
+    for (const SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts) {
+        const bool reads = inst->opcode == op::V_READLANE_B32;
+        if ((!reads && inst->opcode != op::V_WRITELANE_B32) || !inst->GetSrc(1)->IsImm()) continue;
+        if (!reads) written->SetBit(inst->GetDst()->reg * kLanes + inst->GetSrc(1)->immLow);
+        else if (const SCInst* lanes = inst->GetSrcDefInst(0); lanes && lanes->opcode == op::UNDEFINED)
+          if (block != first || !isWritten(inst)) readers.PushBack(inst);
+      }
+    bool any = false;
+    for (SCInst* inst : readers) {
+      if ((inst->block != first && isWritten(inst)) || !HasOnlyCopies(inst)) continue;
+      RemoveWithCopies(inst);
+      any = true;
+    }
+    return any;
   }
   // Also in lanes, which nobody reads back now.
   static bool HasOnlyCopies(const SCInst* value) {
