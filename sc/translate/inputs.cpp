@@ -210,7 +210,7 @@ void IRTranslator::PrepareScratch() {
   mayStoreValues_ = compiler->retry->Has(CompileRetryState::ScratchPrepared) || cfg->pipelineFlags & SCCFG::HasCalls;
   needsScratch_ = cfg->GetScratchDwords() || mayStoreValues_;
   if (needsScratch_) interface->NeedTable(SCElementKind::InternalGlobalTable);
-  if (mayStoreValues_ && compiler->description()->ldsSpillDwords && !ir->groupSize[0])
+  if (NeedsFlatThreadId() && compiler->stage() == SCStageCS && !KnowsGroupSize())
     NeedConstantBuffer(HwLimits::GetInternalConstBufferId);
 }
 
@@ -237,22 +237,26 @@ SCInst* IRTranslator::ThreadIds(uint32_t last) {
   return threadIds_;
 }
 
-// The thread's number in its group: ((z · Y) + y) · X + x. Where the client lets spilled values have local memory, each
-// thread finds its own by it. Each wave of pixels has its own memory, where chips don't need M0 for it: that belongs to
-// the interpolation of inputs.
-void IRTranslator::DefineFlatThreadId() {
+// Where the client lets spilled values have local memory, each thread finds its own by its number. Each wave of pixels has
+// its own memory, where chips don't need M0 for it: that belongs to the interpolation of inputs.
+bool IRTranslator::NeedsFlatThreadId() const {
   const bool ofPixels = compiler->stage() == SCStagePS && !compiler->targetInfo->NeedsLdsLimitInit();
-  if (!mayStoreValues_ || (compiler->stage() != SCStageCS && !ofPixels) || !compiler->IsSwitchOn(Switch::SpillToLds) ||
-      !compiler->description()->ldsSpillDwords)
-    return;
+  return mayStoreValues_ && (compiler->stage() == SCStageCS || ofPixels) && compiler->IsSwitchOn(Switch::SpillToLds) &&
+         compiler->description()->ldsSpillDwords;
+}
+bool IRTranslator::KnowsGroupSize() const { return ir->groupSize[0] && ir->groupSize[1] && ir->groupSize[2]; }
+
+// The thread's number in its group: ((z · Y) + y) · X + x.
+void IRTranslator::DefineFlatThreadId() {
+  if (!NeedsFlatThreadId()) return;
   block = cfg->GetMainEntryBlock();
-  if (ofPixels) {
+  if (compiler->stage() == SCStagePS) {
     cfg->known.flatThreadId = Emit(op::LANE_ID, VectorTemp());
     cfg->known.groupSize = compiler->description()->waveSize;
     return;
   }
   const uint32_t(&size)[3] = ir->groupSize;
-  const bool isKnown = size[0] && size[1] && size[2];
+  const bool isKnown = KnowsGroupSize();
   const uint32_t last = !isKnown || size[2] > 1 ? 2 : size[1] > 1;
   SCInst *ids = ThreadIds(last), *sizes = nullptr;
   if (!isKnown) {

@@ -180,6 +180,8 @@ class IRTranslator {
   void DescribeProgram();
   void PrepareScratch();
   void DefineScratch();
+  bool NeedsFlatThreadId() const;
+  bool KnowsGroupSize() const;
   void DefineFlatThreadId();
   SCInst* ThreadIds(uint32_t last);  // of a group's dimensions
   void NumberLiveIns();
