@@ -26,6 +26,7 @@ void SCAssembler::EncodeIndexedMoves(const SCInst* inst, bool write, uint32_t in
   if (hasMode) emitter_->EncodeSOPC(hw::s_set_gpr_idx_on, index, write ? 8 : 1);
   hw::Inst move = hasMode ? hw::v_mov_b32 : write ? hw::v_movreld_b32 : hw::v_movrels_b32;
   for (uint32_t i = 0; i < dwords; ++i) emitter_->EncodeVOP1(move, to + i, from + i * step);
+  hazards_.Write(Hazard::LaneRead, inst->GetDst());
   if (hasMode) emitter_->EncodeSOPP(hw::s_set_gpr_idx_off, 0);
 }
 

@@ -355,6 +355,7 @@ TEST(Assembler, Hazards) {
       {4, write + other + lanes, 1},
       {4, write + other + other + lanes, 0},
       {4, other + lanes, 0},
+      {4, "v[5] = INDEXED_READ_UNIFORM s[3], v[8]\n" + lanes, 1},
       {4, "vcc, exec = V_CMPX_I32 v[0], v[1] {condition=1}\n" + lanes, 5},
       {4, "s[3] = V_READFIRSTLANE_B32 v[0]\n" + load, 5},
       {3, "s[3] = V_READFIRSTLANE_B32 v[0]\n" + load, 0},
