@@ -35,6 +35,7 @@ class base_scanner {
  public:
   explicit base_scanner(il_type* class_type) : class_(class_type) {}
 
+  // base-specifiers: ':' base-specifier (',' base-specifier)*
   void scan() {
     const bool is_shown = is_traced("base_specifiers", 3);
     if (is_shown)
@@ -64,6 +65,7 @@ class base_scanner {
  private:
   struct specifier { access_kind access; bool has_access, is_virtual; source_position position; };
 
+  // base-prefix: ('public' | 'protected' | 'private' | 'virtual')*
   specifier scan_prefix() {
     specifier s{class_->kind == tk_class ? ak_private : ak_public, false, false, lex.curr_token_position};
     for (;; get_token()) {
@@ -90,6 +92,7 @@ class base_scanner {
     s.has_access = true;
   }
 
+  // base-specifier: refused-standard-attributes base-prefix qualified-name
   void scan_specifier() {
     refuse_standard_attributes();
     specifier s = scan_prefix();
@@ -439,6 +442,7 @@ bool is_com_interface(const il_type* class_type) {
 
 } // namespace
 
+// class-bases: base-specifiers
 std::vector<named_base> scan_base_specifiers(il_type* class_type) {
   traced t(3, "scan_base_specifier_list");
   base_scanner scanner(class_type);

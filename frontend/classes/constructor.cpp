@@ -115,6 +115,7 @@ class constructor_initializer {
       : constructor_(constructor), class_type_(skip_typerefs(constructor->type)->routine_supplement->this_class),
         parts_(parts_of(constructor, !constructor->is_compiler_generated)) {}
 
+  // member-initializer-list: ':' member-initializer (',' member-initializer)*
   void scan_list() {
     ++stop_count(tok_comma);
     ++stop_count(tok_lbrace);
@@ -191,6 +192,7 @@ class constructor_initializer {
     wrap_up_initializer(p.init);         // default arguments end here
   }
 
+  // member-initializer: qualified-name? (constructed-member | member-value | dropped-arguments)
   void scan_initializer() {
     join_base_name();
     locator name = lex.curr_token_locator;
@@ -292,6 +294,7 @@ class constructor_initializer {
     return found == parts_.end() ? nullptr : &*found;
   }
 
+  // member-value: '(' typed-expression? ')'
   // "(1)" or "()", which stands for zero.
   static il_dynamic_init* scan_value(il_type* type, const symbol* member) {
     expand_pack_to_one();
@@ -311,6 +314,7 @@ class constructor_initializer {
     return init;
   }
 
+  // constructed-member: call-arguments?
   void construct(part& p) {
     full_expr_context context(ek_normal);
     arg_operand_list arguments{};
@@ -365,6 +369,7 @@ void dump_parts(const il_routine* routine, const char* kind, const char* entry) 
 
 } // namespace
 
+// member-initializers: member-initializer-list?
 void initialize_bases_and_members(il_routine* constructor) {
   constructor_initializer initializer(constructor);
   if (lex.curr_token == tok_colon) initializer.scan_list();

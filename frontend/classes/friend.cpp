@@ -133,6 +133,7 @@ static bool is_read_for_errors(const open_class& in) {
   return reads_for_errors_alone(in.class_type) || (in.class_type->is_local && reads_for_errors_alone());
 }
 
+// friend-function: ('=' 'default')? (kept-body | token* '{' token* '}')?
 bool declare_friend_function(open_class& in, decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "decl_friend_function");
   is_refused_by_interface(in, name.position);

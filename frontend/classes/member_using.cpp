@@ -25,6 +25,7 @@ class using_scanner {
   explicit using_scanner(open_class& in, bool has_typename = false)
       : in_(in), class_(in.class_type), has_typename_(has_typename) {}
 
+  // used-name: qualified-name
   void scan() {                        // at the name
     name_ = lex.curr_token_locator;
     symbol* found = name_.symbol;
@@ -186,6 +187,7 @@ class using_scanner {
 
 } // namespace
 
+// member-using-declaration: 'using' (alias-declaration | 'typename'? used-name) ';'
 void member_using_declaration(open_class& in) {
   traced t(3, "member_using_or_alias_declaration");
   get_token();
@@ -202,6 +204,7 @@ void member_using_declaration(open_class& in) {
   required_token(tok_semicolon, msg_exp_semicolon);
 }
 
+// access-declaration: (used-name ';')?
 bool scan_access_declaration(open_class& in) {
   if (lex.curr_token != tok_identifier) return false;
   join_name();

@@ -346,6 +346,7 @@ void check_elided_copy(const operand& value, il_type* type, bool is_explicit) {
 
 // --- Variables ---
 
+// copied-value: '=' (braces | assignment-expression)
 // The value behind "=". Null: an error.
 static il_dynamic_init* scan_copied_value(il_type*& type) {
   get_token();
@@ -359,6 +360,7 @@ static il_dynamic_init* scan_copied_value(il_type*& type) {
   return prep_initializer_operand(op, type, msg_bad_initializer_type) ? take_temporary(op) : nullptr;
 }
 
+// value-with-type: '=' assignment-expression | '(' assignment-expression ')'
 // "= x" or "(x)" behind "auto".
 static il_dynamic_init* scan_value_with_type(il_type*& type, il_type*& deduced) {
   const bool in_parentheses = lex.curr_token == tok_lparen;
@@ -390,6 +392,7 @@ static bool give_static_value(il_variable* variable, const il_dynamic_init* init
   return true;
 }
 
+// variable-value: (value-with-type | copied-value | call-arguments)?
 void initialize_variable(il_variable* variable, const source_position& position, il_type*& deduced) {
   traced t(3, "initialize_variable");
   const bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;

@@ -66,6 +66,7 @@ declarator_params parameters_again(const kept_body& body) {
   return params;
 }
 
+// body-copy: function-body token*
 void read_copy(il_routine* copy, kept_body& body) {
   token_cache tokens = copy_of_token_cache(body.tokens);
   declarator_params params = parameters_again(body);
@@ -240,6 +241,7 @@ il_routine* special_routine_for(il_routine* routine, const il_type* object) {
   return routine;
 }
 
+// member-function-body: function-body token*
 void scan_member_function_body(il_routine* routine, const source_position& at, declarator_params& params,
                                token_cache& tokens, text_place place) {
   kept_body* body = nullptr;

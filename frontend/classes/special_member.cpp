@@ -384,6 +384,7 @@ bool default_follows() {
   return lex.curr_token == tok_assign && (next_token(name) == tok_default || (name && !strcmp(name->name, "default")));
 }
 
+// default-or-delete: ('=' ('default' | 'delete'))?
 bool scan_default_or_delete(symbol* function, bool in_class, bool is_first_declaration) {
   const token_kind next = default_follows() ? tok_default : lex.curr_token == tok_assign ? next_token() : tok_error;
   if (next != tok_default && next != tok_delete) return false;

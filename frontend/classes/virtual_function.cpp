@@ -400,6 +400,7 @@ void make_pure(open_class& in, il_routine* routine) {
   in.class_type->is_abstract = in.class_type->has_pure_virtuals = true;
 }
 
+// pure-specifier: '=' '0'
 void scan_pure_specifier(open_class& in, symbol* function) {
   traced t(4, "scan_pure_specifier");
   il_routine* routine = function->routine;
