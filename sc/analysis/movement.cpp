@@ -100,6 +100,10 @@ bool SkipsByDescriptor(const SCInst* inst) {
   return state && state->kind == kind::UavState;
 }
 
+bool HidesChangesOfScc(const SCInst* inst) {
+  return inst->IsGlobalWaveSync() || inst->opcode == op::S_SLEEP || SkipsByDescriptor(inst);
+}
+
 bool HasFreeRegisters(const SCInst* inst) {
   return inst->IsVectorAlu() && !inst->IsInternal() && !inst->IsDpp() && !inst->row().accumulates &&
          inst->kind != SCInstKind::VectorInterp && inst->dstWidth == 4 && inst->opcode != op::V_WRITELANE_B32 &&

@@ -27,6 +27,9 @@ bool MayRunInVain(const SCInst* load);
 // Whether a buffer or image access is skipped when its descriptor says so. A load then gives zero.
 bool SkipsByDescriptor(const SCInst* inst);
 
+// Whether it is written out with scalar instructions that change SCC, which its opcode's row doesn't tell.
+bool HidesChangesOfScc(const SCInst* inst);
+
 // Whether a vector instruction reads whatever registers its sources are in, and writes any other as a whole: none of
 // them keeps a part, or changes places.
 bool HasFreeRegisters(const SCInst* inst);

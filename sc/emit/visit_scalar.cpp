@@ -66,11 +66,8 @@ void SCAssembler::EncodeScalarHalves(const SCInst* inst, hw::Inst low, hw::Inst 
 bool SCAssembler::RepeatsCompare(const SCInstScalarOpc* inst) const {
   if (inst->opcode < S_CMPSEL_I32_B32 || inst->opcode > S_CMPSEL_U64_B64) return false;
   const SCInst* before = inst->GetPrevInst();
-  // The table doesn't tell of these: they are written out with scalar instructions.
-  auto changesScc = [](const SCInst* i) {
-    return i->IsGlobalWaveSync() || i->Is<SCInstInternalCF>() || i->opcode == S_SLEEP || SkipsByDescriptor(i);
-  };
-  while (before && !before->row().setsScc && !changesScc(before)) before = before->GetPrevInst();
+  while (before && !before->row().setsScc && !before->Is<SCInstInternalCF>() && !HidesChangesOfScc(before))
+    before = before->GetPrevInst();
   const SCInstScalarOpc* compare = before ? before->As<SCInstScalarOpc>() : nullptr;
   return compare && compare->opcode == inst->opcode && compare->condition == inst->condition &&
          SameSource(inst, 0, compare, 0) && SameSource(inst, 1, compare, 1);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sc/analysis/movement.h"
 #include "sc/core/inst_classes.h"
 #include "sc/core/switch_list.h"
 #include "sc/target/target_info.h"
@@ -99,7 +100,9 @@ bool WritesScc(const SCInst* inst) {
     if (inst->GetDst(i) && inst->GetDst(i)->kind == kind::Scc) return true;
   return false;
 }
-bool ChangesScc(const SCInst* inst) { return WritesScc(inst) || MayClobberFlags(inst); }
+bool ChangesScc(const SCInst* inst) {
+  return WritesScc(inst) || MayClobberFlags(inst) || HidesChangesOfScc(inst);
+}
 bool ChangesVcc(const SCInst* inst) { return inst->WritesVcc() || (MayClobberFlags(inst) && !IsIndexed(inst)); }
 
 enum Flag : uint8_t { LiveScc = 1, LiveVcc = 2 };
