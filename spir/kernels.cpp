@@ -5,12 +5,8 @@
 //     !1 = !{!"kernel_arg_addr_space", i32 1}
 //     !2 = !{!"reqd_work_group_size", i32 64, i32 1, i32 1}
 //
-// The IL back end reads global variables, @llvm.image.annotations.__OpenCL_k_kernel and others like it. A host finds
-// __OpenCL_k_stub, which calls the kernel with the arguments from a block of memory, and __OpenCL_k_metadata:
-//
-//     size of the record, bytes of local memory, required size of a group, wished size,
-//     rows {code of the type, memory, qualifiers, name}: those of each argument, then one with its type's name; zeros,
-//     the type that vec_type_hint names, if any
+// The IL back end reads global variables, @llvm.image.annotations.__OpenCL_k_kernel and others like it. A host finds a
+// record and a stub (common/kernel_companions.h); the record ends with the type that vec_type_hint names, if any.
 #include <llvm/ADT/DenseMap.h>
 #include <llvm/ADT/StringSwitch.h>
 #include <llvm/ADT/Triple.h>
@@ -21,7 +17,7 @@
 #include <array>
 #include <cstdlib>
 
-#include "common/argument_rows.h"
+#include "common/kernel_companions.h"
 #include "ir_passes/opencl_module.h"
 #include "spir/demangler.h"
 #include "spir/kernel_variables.h"
@@ -32,7 +28,7 @@ using namespace llvm;
 
 namespace {
 
-using Size3 = std::array<uint32_t, 3>;
+using Size3 = std::array<uint64_t, 3>;
 
 // ---- What the metadata says
 
@@ -336,38 +332,12 @@ void AnnotationWriter::finish() {
 
 // ---- For hosts
 
-GlobalValue::LinkageTypes linkageLike(const Function& kernel) {
-  return kernel.hasWeakLinkage() ? GlobalValue::WeakAnyLinkage : GlobalValue::ExternalLinkage;
-}
-
-// __OpenCL_k_kernel: __OpenCL_k_stub
-std::string companionName(const Function& kernel, const char* end) {
-  return (kernel.getName().rsplit('_').first + end).str();
-}
-
 constexpr uint64_t kMostBytes = 1 << 20;  // of a struct. Damaged modules have larger ones
 
-class CpuMetadataWriter : public KernelWriter {
+class RecordWriter : public KernelWriter {
  public:
-  explicit CpuMetadataWriter(Module& module)
-      : KernelWriter(module), sizeType(layout.getIntPtrType(context)), name(Type::getInt8PtrTy(context, 2)),
-        rowType(StructType::get(context, {i32, i32, i32, name}, true)), dumps(getenv("ZOR_OCL_DUMP_CPUMETA")) {}
-  void add(Function& kernel, const KernelInfo& info, uint64_t localMemory);
-
- private:
-  void appendRow(uint32_t typeCode, uint32_t space, uint32_t qualifiers, Constant* text);
-  void appendTypeRows(const Argument& argument, uint32_t space, uint32_t qualifiers, Constant* text);
-  Constant* rowName(StringRef content) { return ConstantExpr::getBitCast(sharedText(content), name); }
-  Constant* size3(const Size3& size) {
-    const auto part = [&](unsigned i) { return ConstantInt::get(sizeType, size[i]); };
-    return ConstantStruct::getAnon(context, {part(0), part(1), part(2)}, true);
-  }
-
-  IntegerType* sizeType;
-  Type* name;
-  StructType* rowType;
-  const bool dumps;
-  std::vector<Constant*> rows;
+  using KernelWriter::KernelWriter;
+  void add(const Function& kernel, const KernelInfo& info, uint64_t localMemory);
 };
 
 // What a host's block holds for an argument, and its alignment there. A struct is passed by its address.
@@ -389,82 +359,50 @@ struct StoredArgument {
   }
 };
 
-void CpuMetadataWriter::appendRow(uint32_t typeCode, uint32_t space, uint32_t qualifiers, Constant* text) {
-  if (dumps)
-    errs() << "[ArgToConstForCPU]  typeCode=" << int32_t(typeCode) << " addrSpaceCode=" << int32_t(space)
-           << " typeQualifierCode=" << qualifiers << " name=" << *text << "\n";
-  rows.push_back(ConstantStruct::get(rowType, {number(typeCode), number(space), number(qualifiers), text}));
-}
-
-void CpuMetadataWriter::appendTypeRows(const Argument& argument, uint32_t space, uint32_t qualifiers, Constant* text) {
+void addRowsOf(const Argument& argument, uint32_t space, uint32_t qualifiers, Constant* label, KernelRecord& record) {
+  const DataLayout& layout = argument.getParent()->getParent()->getDataLayout();
   const StoredArgument stored(argument, layout);
-  const uint64_t size = layout.getTypeAllocSize(stored.type);
   if (auto* structure = dyn_cast<StructType>(stored.type)) {
-    if (size > kMostBytes) return;
-    for (const uint32_t row : describeStructure(structure, layout, size, stored.alignment.value()).rows)
-      appendRow(row, 0, 0, text);
+    const uint64_t size = layout.getTypeAllocSize(structure);
+    if (size <= kMostBytes) record.addStructure(structure, size, stored.alignment.value(), label);
   } else {
     const uint32_t code = typeCode(stored.type);
-    appendRow(code || stored.type->isIntegerTy() ? code : -1, space, qualifiers, text);
+    record.addRow(code || stored.type->isIntegerTy() ? code : -1, space, qualifiers, label);
   }
 }
 
-void CpuMetadataWriter::add(Function& kernel, const KernelInfo& info, uint64_t localMemory) {
+void RecordWriter::add(const Function& kernel, const KernelInfo& info, uint64_t localMemory) {
   static constexpr uint32_t kSpaces[] = {0, 3, 2, 1};
-  rows.clear();
+  KernelRecord record(module, "[ArgToConstForCPU]");
   for (const Argument& argument : kernel.args()) {
     const ArgumentInfo& a = info.arguments[argument.getArgNo()];
     const unsigned space = argument.getType()->isPointerTy() ? argument.getType()->getPointerAddressSpace() : 0;
     const uint32_t spaceCode = space < std::size(kSpaces) ? kSpaces[space] : uint32_t(-1);
-    Constant* label = rowName(a.name.empty() ? "arg" + std::to_string(argument.getArgNo() + 1) : a.name);
-    if (a.baseType == "sampler_t") appendRow(Sampler, spaceCode, a.qualifiers, label);
-    else appendTypeRows(argument, spaceCode, a.qualifiers, label);
-    const StringRef structure = openclStructName(argument.getType());
-    appendRow(Nothing, 0, 0, rowName(argumentTypeName(a, structure)));
+    Constant* label = sharedText(a.name.empty() ? "arg" + std::to_string(argument.getArgNo() + 1) : a.name);
+    if (a.baseType == "sampler_t") record.addRow(Sampler, spaceCode, a.qualifiers, label);
+    else addRowsOf(argument, spaceCode, a.qualifiers, label, record);
+    record.addRow(Nothing, 0, 0, sharedText(argumentTypeName(a, openclStructName(argument.getType()))));
   }
-  appendRow(Nothing, 0, 0, Constant::getNullValue(name));
-
-  SmallVector<Constant*, 6> fields = {ConstantInt::get(sizeType, 0), ConstantInt::get(sizeType, localMemory),
-                                      size3(info.requiredSize), size3(info.sizeHint), array(rows)};
-  if (info.vecTypeHint)
-    fields.push_back(ConstantExpr::getBitCast(
-        text(openclTypeName(info.vecTypeHint, info.vecTypeIsSigned)), name));
-  uint64_t size = 0;
-  for (const Constant* field : fields) size += layout.getTypeSizeInBits(field->getType()) / 8;
-  fields[0] = ConstantInt::get(sizeType, size);
-  GlobalVariable* record = variable(ConstantStruct::getAnon(context, fields, true), companionName(kernel, "_metadata"),
-                                    linkageLike(kernel));
-  record->setAlignment(layout.getPointerABIAlignment(0));
-  if (dumps) errs() << "[CPU llvmmeta] size=" << size << "\n";
+  Constant* vecTypeHint =
+      info.vecTypeHint ? text(openclTypeName(info.vecTypeHint, info.vecTypeIsSigned)) : nullptr;
+  const uint64_t size = record.write(kernel, 12, localMemory, info.requiredSize, info.sizeHint, vecTypeHint);
+  if (record.dumps) errs() << "[CPU llvmmeta] size=" << size << "\n";
 }
 
-// Arguments follow each other, each at the next multiple of its alignment, which is 16 at most. Structures are passed
-// by their addresses.
+// Structures are passed by their addresses.
 void createKernelStub(Function& kernel) {
-  Module& module = *kernel.getParent();
-  LLVMContext& context = module.getContext();
-  const DataLayout& layout = module.getDataLayout();
-  auto* type = FunctionType::get(Type::getVoidTy(context), {Type::getInt8PtrTy(context)}, false);
-  auto* stub = Function::Create(type, linkageLike(kernel), companionName(kernel, "_stub"), module);
-  stub->addFnAttr(Attribute::NoUnwind);
-  Argument* block = stub->getArg(0);
-  block->setName("_stubArgs");
-
-  IRBuilder<> builder(BasicBlock::Create(context, "entry", stub));
+  const DataLayout& layout = kernel.getParent()->getDataLayout();
+  KernelStub stub(kernel);
+  IRBuilder<> builder(&stub.function->getEntryBlock());
   SmallVector<Value*, 8> arguments;
-  uint64_t offset = 0;
   for (const Argument& parameter : kernel.args()) {
     const auto [stored, alignment, isStructure] = StoredArgument(parameter, layout);
-    offset = alignTo(offset, alignment);
-    Value* address = builder.CreateConstGEP1_64(builder.getInt8Ty(), block, offset, "ptr");
+    const uint64_t offset = stub.place(layout.getTypeAllocSize(stored), alignment.value());
+    Value* address = builder.CreateConstGEP1_64(builder.getInt8Ty(), stub.block(), offset, "ptr");
     address = builder.CreateBitCast(address, stored->getPointerTo(), "conv");
     arguments.push_back(isStructure ? address : builder.CreateAlignedLoad(stored, address, alignment, "tmp"));
-    offset += layout.getTypeAllocSize(stored);
   }
-  CallInst* call = builder.CreateCall(&kernel, arguments);
-  call->setAttributes(kernel.getAttributes());
-  call->setCallingConv(kernel.getCallingConv());
-  builder.CreateRetVoid();
+  stub.callKernel(builder, arguments, kernel.getAttributes());
   if (!kernel.hasFnAttribute(Attribute::NoInline)) kernel.addFnAttr(Attribute::AlwaysInline);
 }
 
@@ -501,7 +439,7 @@ void spir::describeKernels(Module& module) {
       function.setName(symbolOf(kernelBaseName(function)));
 
   AnnotationWriter annotations(module);
-  CpuMetadataWriter records(module);
+  RecordWriter records(module);
   for (auto& [kernel, variables] : kernels) {
     const std::string name = kernelBaseName(*kernel), signature = spirDemangle(kernel->getName());
     if (isILTarget)

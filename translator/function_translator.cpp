@@ -43,8 +43,8 @@ void T2lFunctionTranslator::translateRoutineBody() {
     function->addFnAttr(llvm::Attribute::NoInline);
   }
   if (isKernel && opt.cpu_target) {
-    writeCpuKernelMetadata(translator, routine, kernelName, info, bodyScope->parameters);
-    writeKernelStub(translator, routine, function, bodyScope->parameters);
+    writeCpuKernelMetadata(translator, *function, info, bodyScope->parameters);
+    writeKernelStub(translator, routine, *function, bodyScope->parameters);
   }
 }
 
