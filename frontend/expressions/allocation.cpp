@@ -203,16 +203,11 @@ void scan_new_bound(operand& count) {
   else convert_operand_to_type(count, integer_type(target.size_t_int_kind));
 }
 
-// new-operator: '::'? 'new' call-arguments? ('(' type-name ')' | conversion-type-name) new-bounds new-initializer
-void scan_new_operator(operand& op, uint32_t) {
-  traced t(4, "scan_new_operator");
-  source_range range{lex.curr_token_position, lex.curr_token_end_position};
-  const bool is_global = match_token(tok_colon_colon);
-  get_token();
-  arg_operand_list arguments{};
-  operand size, count;
+// new-placement: call-arguments?
+// The first argument is the size, which shows later.
+static void scan_new_placement(arg_operand_list& arguments) {
+  operand size;
   init_error_operand(size);
-  init_error_operand(count);
   append_arg_operand(size, arguments);
   if (placement_follows()) {
     arg_operand_list places{};
@@ -221,7 +216,20 @@ void scan_new_operator(operand& op, uint32_t) {
     arguments.first->next = places.first;
     if (places.last) arguments.last = places.last;
   }
-  il_type* type;
+}
+
+struct new_object {
+  il_type* type;                       // of an array, its element
+  bool is_array;
+  operand count;                       // of elements; an error's: none is written
+};
+
+// new-type: ('(' type-name ')' | conversion-type-name) new-bounds
+static new_object scan_new_type(const source_position& at) {
+  new_object object{};
+  il_type*& type = object.type;
+  operand& count = object.count;
+  init_error_operand(count);
   if (lex.curr_token == tok_lparen) {
     open_bracket bracket(tok_rparen);
     type = type_name(&count);
@@ -230,19 +238,46 @@ void scan_new_operator(operand& op, uint32_t) {
   } else {
     type = conversion_type_name(true);
   }
-  bool is_array = count.kind != ok_error || lex.curr_token == tok_lbracket;
+  object.is_array = count.kind != ok_error || lex.curr_token == tok_lbracket;
   if (is_reference_type(type)) {
-    error_in_expr_at(msg_default_init_of_reference, range.start);
+    error_in_expr_at(msg_default_init_of_reference, at);
     type = error_type();
   }
-  if (refuse_abstract_class(msg_abstract_class_object_not_allowed, type, range.start)) type = error_type();
+  if (refuse_abstract_class(msg_abstract_class_object_not_allowed, type, at)) type = error_type();
   type = scan_new_bounds(type, count);
-  if (!is_array && is_array_type(type) && !is_incomplete_type(type)) {   // new T, and T is int[3]
-    is_array = true;
+  if (!object.is_array && is_array_type(type) && !is_incomplete_type(type)) {   // new T, and T is int[3]
+    object.is_array = true;
     make_int_constant_operand(int64_t(skip_typerefs(type)->array_bound), count);
     convert_operand_to_type(count, integer_type(target.size_t_int_kind));
     type = skip_typerefs(type)->element_type;
   }
+  return object;
+}
+
+// The functions that can give memory for a type. Null: there are none, or no object can be made; it's reported.
+static symbol* functions_for_new(allocation_kind kind, il_type* type, bool is_global, const source_position& at) {
+  symbol* set = is_error_type(type) ? nullptr : allocation_functions(kind, type, is_global);
+  if (!set && !is_error_type(type)) error_in_expr_at(msg_no_array_new_delete_operator, at);
+  if (set && set->is_ambiguous) {  // several bases have one
+    error_in_expr_at(msg_ambiguous_name, at, set);
+    set = nullptr;
+  }
+  if ((is_incomplete_type(type) || is_function_type(innermost_array_element_type(type))) && !is_error_type(type)) {
+    error_in_expr_at(msg_incomplete_type_not_allowed, at, type);
+    set = nullptr;
+  }
+  return set;
+}
+
+// new-operator: '::'? 'new' new-placement new-type new-initializer
+void scan_new_operator(operand& op, uint32_t) {
+  traced t(4, "scan_new_operator");
+  source_range range{lex.curr_token_position, lex.curr_token_end_position};
+  const bool is_global = match_token(tok_colon_colon);
+  get_token();
+  arg_operand_list arguments{};
+  scan_new_placement(arguments);
+  auto [type, is_array, count] = scan_new_type(range.start);
   if (const arg_operand* place = arguments.first->next;
       place && place->operand.kind != ok_error && is_pointer_type(place->operand.type))
     if (address_space_code space = pointee_address_space(place->operand.type))
@@ -251,16 +286,7 @@ void scan_new_operator(operand& op, uint32_t) {
   il_dynamic_init* init = scan_new_initializer(type, is_array, range);
   range.end = error_position;
   const allocation_kind kind = is_array && (opt.opencl_level || opt.array_new_and_delete) ? alk_new_array : alk_new;
-  symbol* set = is_error_type(type) ? nullptr : allocation_functions(kind, type, is_global);
-  if (!set && !is_error_type(type)) error_in_expr_at(msg_no_array_new_delete_operator, range.start);
-  if (set && set->is_ambiguous) {  // several bases have one
-    error_in_expr_at(msg_ambiguous_name, range.start, set);
-    set = nullptr;
-  }
-  if ((is_incomplete_type(type) || is_function_type(innermost_array_element_type(type))) && !is_error_type(type)) {
-    error_in_expr_at(msg_incomplete_type_not_allowed, range.start, type);
-    set = nullptr;
-  }
+  symbol* set = functions_for_new(kind, type, is_global, range.start);
   if (set && is_too_large(type, count)) {
     error_on_operand(msg_array_size_too_large, count);
     set = nullptr;
