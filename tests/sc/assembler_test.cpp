@@ -83,6 +83,10 @@ TEST(Assembler, Words) {
       {"s[1] = S_CMPSEL_U32_B32 s[2], s[3], s[4], s[5] {condition=5}\ns[6] = S_CMPSEL_U32_B32 s[2], s[3], s[5], s[4] {condition=5}\n"
        "s[7] = S_ADD_U32 s[7], s[7]\ns[8] = S_CMPSEL_U32_B32 s[2], s[3], s[5], s[4] {condition=5}",
        {"BF0A0302 88010504 88060405 80870707 BF0A0302 88080405", "BF0A0302 87010504 87060405 80870707 BF0A0302 87080405"}},
+      {"s[1] = S_CMPSEL_U32_B32 s[2], s[3], s[4], s[5] {condition=5}\ns[8]:8 = LABEL_ADDRESS b0\n"
+       "s[6] = S_CMPSEL_U32_B32 s[2], s[3], s[5], s[4] {condition=5}",
+       {"BF0A0302 88010504 BE881F00 9208FF08 0000000C 91098009 BF0A0302 88060405",
+        "BF0A0302 87010504 BE881C00 9108FF08 0000000C 90098009 BF0A0302 87060405"}},
       {"s[7] = S_GETREG_B32 0x203", {"B9070203", "B8870203"}},
       {"S_SETREG_B32 0x203, s[7]", {"B9870203", "B9070203"}},
       {"S_SETREG_IMM32_B32 0x203, 9", {"33", "BA000203 00000009"}},
