@@ -63,6 +63,7 @@ il_type* common_arm_type(operand& a, operand& b, const source_position& at, bool
   if ((is_nullptr_type(a.type) && operand_is_null_pointer(b)) || (operand_is_null_pointer(a) && is_nullptr_type(b.type))) return standard_nullptr_type();
   if (is_arithmetic_type(a.type) && is_arithmetic_type(b.type)) {
     if (is_cplusplus() && f_identical_types(a.type, b.type)) return a.type;    // C promotes what is shorter than int
+    if (is_scoped_enum_type(a.type) || is_scoped_enum_type(b.type)) return nullptr;
     il_type* type = determine_arithmetic_conversions(a, b);
     return same_enumeration(a, b) && skip_typerefs(a.type)->integer_kind == skip_typerefs(type)->integer_kind ? a.type
                                                                                                           : type;

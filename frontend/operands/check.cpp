@@ -57,8 +57,8 @@ bool require_arithmetic_or_pointer_operand(operand& op) {
 }
 bool require_integral_element_operand(operand& op) {
   const il_type* type = skip_typerefs(op.type);
-  return require(is_integral_type(type->kind == tk_vector ? type->element_type : type), op,
-                 opt.enum_types_are_integral ? msg_expr_not_integral : msg_expr_not_integral_or_enum);
+  return require(is_integral_non_scoped_enum_type(type->kind == tk_vector ? type->element_type : type), op,
+                 integral_type_message());
 }
 bool require_pointer_operand(operand& op, message_id m) {
   if (op.kind != ok_error && is_array_type(op.type)) {   // no object, and the dialect left it as it is
@@ -192,7 +192,8 @@ bool require_modifiable_lvalue(operand& op) {
   take_object_of_value(op);
   take_this(op);
   if (op.kind == ok_error || is_error_type(op.type)) return false;
-  if (op.state != os_lvalue || op.kind == ok_constant || is_incomplete_type(op.type) || is_array_type(op.type)) {
+  const bool is_value = op.state != os_lvalue || (op.is_xvalue && !is_class_type(op.type));
+  if (is_value || op.kind == ok_constant || is_incomplete_type(op.type) || is_array_type(op.type)) {
     error_on_operand(msg_expr_not_modifiable_lvalue, op);
     return false;
   }

@@ -490,6 +490,7 @@ static void bind_reference(operand& op, il_type* type, const user_conversion_inf
   if (op.kind == ok_error) return;
   if (operand_designates_bit_field(op)) return error_on_operand(msg_address_of_bit_field, op);
   if (operand_designates_vector_component(op)) return error_on_operand(msg_opencl_address_of_vectorfield, op);
+  if (op.object && !selects_static_function(op)) return error_on_operand(msg_bound_function_pointer_not_called, op);
   const bool has_new_value = found.binds_to_temporary && (found.function || !found.copies_object); // converted already
   if (found.base && !has_new_value) convert_to_base(op, found);
   if (op.kind == ok_error) return;

@@ -65,6 +65,12 @@ TEST(RareMessages, WhereNothingConverts) {
       {"2:146 3:146 4:2143 5:2143",
        "enum class E { a, b = a, c = E::b }; void f(E e, int i) { switch (e) { case E::a: ;\ncase 1: ; } switch (i) {\n"
        "case E::c: ; }\nint x[E::c]; }\nenum F { d = E::c };", {"--c++11", "--no_warnings"}},
+      {"2:161 3:139 4:139 5:139",
+       "int i; int &&m(int &); struct P { int a; } p; P &&n(P &); void f() { n(p) = p;\n&m(i);\nm(i) = 1;\nm(i)++;\nn(p).a += 1; }",
+       {"--c++11", "--gnu_version=40600"}},
+      {"2:42 3:2143 4:303",
+       "enum class K { a } k; template<class T> void g(T &&); struct P { void f(); } p; void f(int i) { k = i ? k : K::a;\n"
+       "i ? k : 1;\nk << 1;\ng(p.f); }", {"--c++11", "--no_warnings"}},
       {"3:42", "void f(int i) { decltype(1 ? nullptr : 0) n = nullptr; n == 0;\n\n1 ? nullptr : i; }", {"--c++11", "--no_warnings"}},
       {"1:436", "void f(const int c) { int &r = c; }", {"--anachronisms"}},
       {"2:464", "void g(int &); int i;\nvoid f() { g(1); }", {"--cfront_2.1"}},
