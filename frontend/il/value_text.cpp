@@ -143,12 +143,10 @@ struct designated_object {
   bool is_decayed;                     // an array, or a function, that is written by its name alone
 };
 
-// Finds the subobject that `address` points to, as a pointer to `wanted` (null: any type) sees it, and with
-// `print` writes its name: "v.position.x".
-designated_object address_designator_to_text(const il_constant* address, const il_type* wanted, bool walk, bool print,
-                                             text_output_control& out) {
+// The type of what `address` starts from. With `print` writes its name.
+const il_type* address_base_to_text(const il_constant* address, const il_type* wanted, bool print,
+                                    text_output_control& out) {
   const il_type* object;
-  bool decayed = false;
   const source_corresp* entity = nullptr;
   il_entry_kind entity_kind = iek_variable;
   switch (address->address_base_kind) {
@@ -156,7 +154,6 @@ designated_object address_designator_to_text(const il_constant* address, const i
       object = address->address_routine->type;
       entity = address->address_routine;
       entity_kind = iek_routine;
-      decayed = true;
       break;
     case abk_variable:
       object = address->address_variable->type;
@@ -194,6 +191,26 @@ designated_object address_designator_to_text(const il_constant* address, const i
       out.text += ')';
   }
   if (entity && print) entity_name_to_text(entity, entity_kind, out);
+  return object;
+}
+
+// The member that has this byte; where a pointer to `wanted` can point to several, the one of that type. Null: none.
+const il_field* field_at(const il_type* class_type, int64_t offset, const il_type* wanted) {
+  if (class_type->kind == tk_union) return offset == 0 ? union_member_for(class_type, wanted) : nullptr;
+  if (offset < 0 || offset >= int64_t(class_type->size)) return nullptr;
+  for (const il_field* member = class_type->first_field; member; member = member->next)
+    if (!member->is_bit_field && int64_t(member->offset) <= offset &&
+        offset < int64_t(member->offset + member->type->size))
+      return member;
+  return nullptr;
+}
+
+// Finds the subobject that `address` points to, as a pointer to `wanted` (null: any type) sees it, and with
+// `print` writes its name: "v.position.x".
+designated_object address_designator_to_text(const il_constant* address, const il_type* wanted, bool walk, bool print,
+                                             text_output_control& out) {
+  const il_type* object = address_base_to_text(address, wanted, print, out);
+  bool decayed = address->address_base_kind == abk_routine;
   if (!wanted) wanted = object;
 
   designated_object whole{object, address->address_offset, false, decayed};
@@ -219,15 +236,7 @@ designated_object address_designator_to_text(const il_constant* address, const i
       offset -= index * size;
       type = t->element_type;
     } else if (is_class_kind(t->kind)) {
-      const il_field* member = nullptr;
-      if (t->kind == tk_union) {
-        if (offset == 0) member = union_member_for(t, wanted);
-      } else if (offset >= 0 && offset < int64_t(t->size)) {
-        for (member = t->first_field; member; member = member->next)
-          if (!member->is_bit_field && int64_t(member->offset) <= offset &&
-              offset < int64_t(member->offset + member->type->size))
-            break;
-      }
+      const il_field* member = field_at(t, offset, wanted);
       if (!member) break;
       if (print && member->name) {
         out.text += '.';
