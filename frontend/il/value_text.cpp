@@ -536,9 +536,10 @@ static bool postfix_operation_to_text(const il_expr_node* expr, text_output_cont
 }
 
 static bool is_infix_operation(const il_expr_node* expr) {
-  return expr->kind == enk_operation && expr->operands && expr->operands->next && !expr->operands->next->next &&
-         !is_call_operator(expr->op) && expr->op != eok_subscript && expr->op != eok_vector_subscript &&
-         expr->op != eok_dot_field && expr->op != eok_points_to_field;
+  if (expr->kind != enk_operation || is_call_operator(expr->op)) return false;
+  if (expr->op == eok_subscript || expr->op == eok_vector_subscript) return false;
+  if (expr->op == eok_dot_field || expr->op == eok_points_to_field) return false;
+  return expr->operands && expr->operands->next && !expr->operands->next->next;
 }
 
 // A long sum nests in its first operands: those are followed in a loop.

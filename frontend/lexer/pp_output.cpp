@@ -63,9 +63,10 @@ bool would_join(char next) {
   char last = pp_output.last;
   int x = character_class(last), y = character_class(next);
   if (x == 1 || y == 1 || opt.no_token_separators_in_pp_output) return false;
-  return x == y || (is_sign(next) && is_exponent(last)) ||
-         (y == 2 && is_sign(last) && is_exponent(pp_output.before_last)) ||  // 1e+ and 5
-         (last == 'L' && (next == '"' || next == '\''));
+  if (x == y) return true;
+  if (is_sign(next) && is_exponent(last)) return true;                                   // 1e and +
+  if (y == 2 && is_sign(last) && is_exponent(pp_output.before_last)) return true;        // 1e+ and 5
+  return last == 'L' && (next == '"' || next == '\'');
 }
 
 } // namespace

@@ -101,10 +101,17 @@ void add_images(bt::code code, std::vector<il_type*>& out) {
   for (int i = 0; i < 8; ++i) {
     std::string_view name = opencl_image_table[i].name;
     bool is_depth = name.find("depth") != name.npos, is_array = name.find("array") != name.npos;
-    bool wanted = code == bt::image_any || (code == bt::image_with_height && name[5] != '1') ||
-                  (code == bt::image_array && is_array) || (code == bt::image_color && !is_depth) ||
-                  (code == bt::image_depth && is_depth);
-    if (wanted && opencl_types.image_types[i]) out.push_back(opencl_types.image_types[i]);
+    const auto is_wanted = [&] {
+      switch (code) {
+        case bt::image_any: return true;
+        case bt::image_with_height: return name[5] != '1';
+        case bt::image_array: return is_array;
+        case bt::image_color: return !is_depth;
+        case bt::image_depth: return is_depth;
+        default: return false;
+      }
+    };
+    if (is_wanted() && opencl_types.image_types[i]) out.push_back(opencl_types.image_types[i]);
   }
 }
 

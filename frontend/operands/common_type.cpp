@@ -249,6 +249,14 @@ bool determine_vector_relational_result(operand& a, operand& b, il_type*& type) 
 
 static bool is_compound_assignment(token_kind op) { return op >= tok_star_assign && op <= tok_bar_assign; }
 
+static bool needs_integers(token_kind op) {
+  switch (op) {
+    case tok_percent: case tok_amp: case tok_caret: case tok_bar:
+    case tok_percent_assign: case tok_amp_assign: case tok_caret_assign: case tok_bar_assign: return true;
+    default: return false;
+  }
+}
+
 bool determine_vector_arithmetic(token_kind op, operand& a, operand& b, const source_position& at, il_type*& type,
                                  expr_operator_kind& kind) {
   bool a_is_vector = is_vector_type(a.type), b_is_vector = is_vector_type(b.type);
@@ -271,12 +279,10 @@ bool determine_vector_arithmetic(token_kind op, operand& a, operand& b, const so
   }
   message_id problem{};
   const il_type *va = skip_typerefs(a.type), *vb = skip_typerefs(b.type);
-  bool needs_integers = op == tok_percent || op == tok_amp || op == tok_caret || op == tok_bar ||
-                        is_shift || op == tok_percent_assign || op == tok_amp_assign || op == tok_caret_assign ||
-                        op == tok_bar_assign;
   if (va->size != vb->size || va->element_count != vb->element_count) problem = msg_vector_sizes_differ;
   else if (!element_types_match(va, vb)) problem = msg_vector_element_types_differ;
-  else if (needs_integers && !is_integral_type(va->element_type)) problem = msg_vector_elements_not_integral;
+  else if ((is_shift || needs_integers(op)) && !is_integral_type(va->element_type))
+    problem = msg_vector_elements_not_integral;
   if (problem) {
     error_in_expr_at(problem, at);
     return true;

@@ -538,10 +538,10 @@ static bool find_ptr_to_member_in_class(conversion_source& source, const il_type
 }
 
 const il_constant* null_constant_named(const operand& op, const il_type* type) {
-  if (op.state != os_lvalue || op.kind != ok_expression || op.expr->kind != enk_variable || !is_integral_type(op.type) ||
-      !(own_qualifiers(op.type) & tq_const) || !is_cplusplus() || opt.cplusplus11_mode || is_reference_type(type) ||
-      !(is_pointer_type(type) || is_ptr_to_member_type(type)))
-    return nullptr;
+  if (!is_cplusplus() || opt.cplusplus11_mode) return nullptr;           // there, only what is written as 0 is null
+  if (op.state != os_lvalue || op.kind != ok_expression || op.expr->kind != enk_variable) return nullptr;
+  if (!is_integral_type(op.type) || !(own_qualifiers(op.type) & tq_const)) return nullptr;
+  if (is_reference_type(type) || !(is_pointer_type(type) || is_ptr_to_member_type(type))) return nullptr;
   const il_constant* value = variable_constant_value(op.expr->variable);
   return value && is_null_pointer_constant(value) ? value : nullptr;
 }

@@ -224,9 +224,16 @@ static bool is_shift(const cached_token* before) {
   if (opt.cplusplus11_mode || !before || begins_type(before->kind)) return false;
   const symbol* s = before->variant == ctv_identifier ? visible_symbol(before->locator.header) : nullptr;
   const token_kind next = next_token();
-  return !(s && (is_type_name_kind(s->kind) || s->kind == sk_class_template)) &&
-         (next == tok_identifier || next == tok_sizeof || next == tok_int_constant || next == tok_char_constant ||
-          next == tok_lparen || next == tok_colon_colon);
+  if (s && (is_type_name_kind(s->kind) || s->kind == sk_class_template)) return false;
+  switch (next) {
+    case tok_identifier:
+    case tok_sizeof:
+    case tok_int_constant:
+    case tok_char_constant:
+    case tok_lparen:
+    case tok_colon_colon: return true;
+    default: return false;
+  }
 }
 
 // tokens-with-template-ids: token*
@@ -246,13 +253,14 @@ void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& e
       }
       if (!nesting && end.counts[token] && !(token == tok_ellipsis && tokens.last && tokens.last->kind == tok_sizeof)) return;
       if (token == tok_gt && nesting) --nesting;
-      const bool is_member = member_of_instance && member_of_instance->next == tokens.last;
-      const bool is_qualified = qualifier && qualifier->next == tokens.last;
-      if (token == tok_lt && !(is_member && names_value(tokens.last->locator.header)) &&
-          !(tokens.last && !is_qualified && hides_template(tokens.last)) &&
-          ((operator_name && operator_name == tokens.last) ||
-           opens_template_arguments(tokens.last, template_keyword && template_keyword->next == tokens.last)))
-        ++nesting;
+      const auto opens_arguments = [&, name = tokens.last] {               // or is "<" an operator?
+        if (member_of_instance && member_of_instance->next == name && names_value(name->locator.header)) return false;
+        const bool is_qualified = qualifier && qualifier->next == name;
+        if (name && !is_qualified && hides_template(name)) return false;
+        if (operator_name && operator_name == name) return true;
+        return opens_template_arguments(name, template_keyword && template_keyword->next == name);
+      };
+      if (token == tok_lt && opens_arguments()) ++nesting;
     }
     const bool is_qualifier =
         token == tok_colon_colon || token == tok_dot || token == tok_arrow || token == tok_template;

@@ -87,11 +87,11 @@ bool is_character_array_type(const il_type* t) {
   element = element ? plain_integer(element) : nullptr;
   if (!element) return false;
   integer_kind kind = kind_of(element);
-  return (is_narrow_kind(kind) && !is_bool_type(element)) ||
-         (!opt.wchar_t_keyword && kind == target.wchar_t_int_kind) ||
-         (opt.uliterals && !opt.unicode_char_keywords &&
-          (kind == target.char16_t_int_kind || kind == target.char32_t_int_kind)) ||
-         has_character_mark(element);
+  if (has_character_mark(element) || (is_narrow_kind(kind) && !is_bool_type(element))) return true;
+  // Without keywords for them, wide characters are of plain integer types.
+  if (!opt.wchar_t_keyword && kind == target.wchar_t_int_kind) return true;
+  const bool is_unicode = kind == target.char16_t_int_kind || kind == target.char32_t_int_kind;
+  return is_unicode && opt.uliterals && !opt.unicode_char_keywords;
 }
 
 bool is_volatile_or_has_volatile_class_type(const il_type* t) {
