@@ -25,7 +25,7 @@ void HwLimits::ResetForCompile() {
 
 bool HwLimits::IsTransformStage() const {
   return HasTransformStage() && compiler->IsSwitchOn(Switch::BatchOfVertices) && stage() == SCStageVS &&
-         !desc()->RunsOnExportStage() && GetHwStageMode() != SCModeLocal;
+         !desc()->RunsOnExportStage() && GetHwStageMode() != SCModeLocal && !compiler->copied;
 }
 
 }  // namespace sc
