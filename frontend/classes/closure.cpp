@@ -336,11 +336,19 @@ bool is_read_from_function_around(const il_variable* variable) {
          exprs.expr_stack_top->potentially_evaluated;    // not "sizeof x"
 }
 
+// The closure, and those around it.
+static bool keep_all(const open_closure* c) {
+  while (c && c->keeps_all) c = c->closure_around();
+  return !c;
+}
+
 bool make_captured_operand(il_variable* variable, const source_range& range, ref_entry* references, operand& op) {
   if (!is_read_from_function_around(variable)) return false;
   open_closure* c = closure_of_open_function();
   const bool is_const = is_integral_type(variable->type) && own_qualifiers(variable->type) & tq_const;
-  if (const il_constant* value = is_const && !(c && c->find(variable)) ? variable_constant_value(variable) : nullptr) {
+  const bool may_be_object = in_expression_of(ek_normal) && !exprs.expr_stack_top->array_bound_operand;    // &n
+  const bool is_kept = c && may_be_object && (c->find(variable) || keep_all(c));
+  if (const il_constant* value = is_const && !is_kept ? variable_constant_value(variable) : nullptr) {
     make_operand_from_constant(value, op);               // nothing needs to be kept
     set_operand_positions(op, range.start, range.end);
     return true;

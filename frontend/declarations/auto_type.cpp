@@ -56,8 +56,10 @@ il_type* deduce_auto_type(il_type* declared, operand& initializer, il_type*& ded
   if (initializer.kind == ok_error) return error_type();
   il_type* type;
   if (is_reference) {
-    il_type* object = fill_in(skip_typerefs(declared)->pointed_type, initializer.type, deduced);
-    const bool is_rvalue_reference = is_rvalue_reference_type(declared) && !is_lvalue; // auto &&r = x; is int &
+    il_type* pattern = skip_typerefs(declared)->pointed_type;
+    il_type* object = fill_in(pattern, initializer.type, deduced);
+    const bool takes_all = skip_typerefs(pattern)->kind == tk_unknown && !own_qualifiers(pattern);
+    const bool is_rvalue_reference = is_rvalue_reference_type(declared) && !(takes_all && is_lvalue);  // auto &&r = x; is int &
     type = !object ? nullptr : is_rvalue_reference ? rvalue_reference_type(object) : reference_type(object);
   } else {
     type = fill_in(declared, skip_typerefs(initializer.type), deduced);    // of a const object, too, this is a copy

@@ -71,6 +71,8 @@ TEST(RareMessages, WhereNothingConverts) {
       {"2:42 3:2143 4:303",
        "enum class K { a } k; template<class T> void g(T &&); struct P { void f(); } p; void f(int i) { k = i ? k : K::a;\n"
        "i ? k : 1;\nk << 1;\ng(p.f); }", {"--c++11", "--no_warnings"}},
+      {"2:1771 3:1771", "void f(int x, int *p) { auto &&r = x;\nconst auto &&s = x;\nauto *&&t = p; }",
+       {"--c++11", "--gnu_version=40600", "--no_warnings"}},
       {"3:42", "void f(int i) { decltype(1 ? nullptr : 0) n = nullptr; n == 0;\n\n1 ? nullptr : i; }", {"--c++11", "--no_warnings"}},
       {"1:436", "void f(const int c) { int &r = c; }", {"--anachronisms"}},
       {"2:464", "void g(int &); int i;\nvoid f() { g(1); }", {"--cfront_2.1"}},
