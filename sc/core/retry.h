@@ -11,6 +11,7 @@ class CompileRetryState {
     InlineCalls = 0,        // subroutine calls are expanded in place
     OldIrRoute = 1,         // IL goes through the old IR rather than straight to machine code
     ScratchPrepared = 3,    // spilling needs scratch memory, which earlier passes must set up
+    SecondHalfHasTables = 4,  // of a merged stage: else the first half finds no room for its user data
   };
 
   // Two steps that want a flag each their way would restart for ever.

@@ -10,6 +10,7 @@
 #include <algorithm>
 
 #include "sc/core/build.h"
+#include "sc/core/retry.h"
 #include "sc/core/shader_info.h"
 #include "sc/core/switch_list.h"
 #include "sc/target/shader_interface.h"
@@ -45,6 +46,15 @@ constexpr bool IsPointerCode(uint32_t code) {
 constexpr bool IsIndirectCode(uint32_t code) { return code >= 30 && code <= 32; }
 
 const SCElementKindRow& RowOf(SCElementKind kind) { return kElementKinds[uint32_t(kind)]; }
+
+bool HasTable(const SCElementKindRow& row) { return row.tableCode && row.tableCode != row.immediateCode; }
+
+uint32_t DwordsOf(const SCInterfaceKindDescriptor* kind) {
+  uint32_t dwords = 0;
+  if (kind)
+    for (const SCInterfaceIdDescriptor* id : kind->ids) dwords += id->size;
+  return dwords;
+}
 
 }  // namespace
 
@@ -151,6 +161,18 @@ uint32_t SCInterface::KeptRegisters() const {
   return std::max(compiler->GetSecondHalfUserSgprs(), own > first ? own - first : 0);
 }
 
+// The client's list is one for both halves of a merged stage.
+uint32_t SCInterface::MostElements() const {
+  const SCShaderOutput* second = compiler->GetSecondHalf();
+  const uint32_t most = compiler->description()->userElementCapacity;
+  return most - std::min(most, uint32_t(second ? second->userElementCount : 0));
+}
+
+void SCInterface::FailForRoom() const {
+  if (compiler->GetSecondHalf()) compiler->retry->SetFlagAndRestart(CompileRetryState::SecondHalfHasTables, true);
+  compiler->FatalError(SCFatalUserDataLayout);
+}
+
 // Beside the registers, the client may have a table for what finds no room there.
 bool SCInterface::MayExtend() const {
   const SCShaderDescription* stage = compiler->description();
@@ -163,40 +185,42 @@ bool SCInterface::MayExtend() const {
 void SCInterface::ChooseForms() {
   const SCShaderDescription* stage = compiler->description();
   const bool extends = MayExtend() && stage->launchModeFlags & SCLaunchImmediateSupportExt;
-  const bool immediates = extends || stage->launchModeFlags & SCLaunchImmediateSupport;
+  const bool makesRoom = compiler->retry->Has(CompileRetryState::SecondHalfHasTables) &&
+                         (compiler->stage() == SCStageHS || compiler->stage() == SCStageGS);
+  const bool immediates = !makesRoom && (extends || stage->launchModeFlags & SCLaunchImmediateSupport);
   const uint32_t room = compiler->targetInfo->GetUserDataLimit() + (extends ? stage->extUserDataSize / 4 : 0),
-                 most = stage->userElementCapacity + (extends ? stage->extUserElementCount : 0);
-  struct Use {
-    SCInterfaceKindDescriptor* kind;
-    uint32_t dwords;
-  };
-  Vector<Use> movable(compiler->passArena());
+                 most = MostElements() + (extends ? stage->extUserElementCount : 0);
   uint32_t needed = KeptRegisters(), elements = 0;
   for (SCInterfaceKindDescriptor* kind : kinds) {
     if (!kind) continue;
     const SCElementKind number = SCElementKind(kind->key);
     const SCElementKindRow& row = RowOf(number);
-    uint32_t dwords = 0;
-    for (SCInterfaceIdDescriptor* id : kind->ids) dwords += id->size = id->size ? id->size : ElementDwords(number);
-    const bool hasTable = row.tableCode && row.tableCode != row.immediateCode;
+    for (SCInterfaceIdDescriptor* id : kind->ids) id->size = id->size ? id->size : ElementDwords(number);
     kind->forcedTable |= IsIndirect(number);
-    if (!hasTable || (immediates && row.immediateCode && !kind->forcedTable && !kind->ids.empty())) {
-      needed += dwords;
+    if (!HasTable(row) || (immediates && row.immediateCode && !kind->forcedTable && !kind->ids.empty())) {
+      needed += DwordsOf(kind);
       elements += kind->ids.size();
-      if (hasTable) movable.PushBack({kind, dwords});
     } else {
       kind->forcedTable = true;
       needed += PointerDwords(number);
       ++elements;
     }
   }
-  std::stable_sort(movable.begin(), movable.end(), [](const Use& a, const Use& b) { return a.dwords > b.dwords; });
-  for (const Use& use : movable) {
-    if (needed <= room && elements <= most) break;
-    use.kind->forcedTable = true;
-    needed += PointerDwords(SCElementKind(use.kind->key)) - use.dwords;
-    elements += 1 - use.kind->ids.size();
+  while (needed > room || elements > most) {
+    const SCInterfaceKindDescriptor* moved = MoveLargestToTable();
+    if (!moved) break;
+    needed += PointerDwords(SCElementKind(moved->key)) - DwordsOf(moved);
+    elements += 1 - moved->ids.size();
   }
+}
+
+const SCInterfaceKindDescriptor* SCInterface::MoveLargestToTable() {
+  SCInterfaceKindDescriptor* largest = nullptr;
+  for (SCInterfaceKindDescriptor* kind : kinds)
+    if (kind && !kind->forcedTable && HasTable(RowOf(SCElementKind(kind->key))) && DwordsOf(kind) > DwordsOf(largest))
+      largest = kind;
+  if (largest) largest->forcedTable = true;
+  return largest;
 }
 
 void SCInterface::Place() {
@@ -204,8 +228,7 @@ void SCInterface::Place() {
   Vector<Placed> elements(compiler->passArena());
   auto add = [&](SCInterfaceBase* element, SCElementKind kind, bool isPointer) {
     const uint32_t flags = stage->launchModeFlags;
-    const bool hasTable = RowOf(kind).tableCode && RowOf(kind).tableCode != RowOf(kind).immediateCode;
-    const bool mayLieInRegisters = !hasTable || kind == SCElementKind::InternalGlobalTable ||
+    const bool mayLieInRegisters = !HasTable(RowOf(kind)) || kind == SCElementKind::InternalGlobalTable ||
                                    flags & (isPointer ? SCLaunchSrdTableSupport : SCLaunchImmediateSupport);
     const bool mayExtend = flags & (isPointer ? SCLaunchSrdTableSupportExt : SCLaunchImmediateSupportExt);
     elements.PushBack({element, mayLieInRegisters, mayExtend && !RowOf(kind).fixed});
@@ -227,12 +250,12 @@ void SCInterface::Place() {
     }
   }
   if (PlaceInRegisters(elements, false)) return;
-  if (!MayExtend()) compiler->FatalError(SCFatalUserDataLayout);
+  if (!MayExtend()) return MoveLargestToTable() ? Place() : FailForRoom();     // there is room, but in pieces
   SCInterfaceIdDescriptor* table = GetOrCreateIdDescriptor(SCElementKind::ExtendedUserData, kExtendedTable);
   table->elementCode = RowOf(SCElementKind::ExtendedUserData).immediateCode;
   table->size = PointerDwords(SCElementKind::ExtendedUserData);
   elements.PushBack({table, true, false});
-  if (!PlaceInRegisters(elements, true)) compiler->FatalError(SCFatalUserDataLayout);
+  if (!PlaceInRegisters(elements, true)) FailForRoom();
   uint32_t end = 0;
   for (const Placed& placed : elements) {
     SCInterfaceBase* element = placed.element;
@@ -281,7 +304,7 @@ bool SCInterface::PlaceInRegisters(const Vector<Placed>& elements, bool extends)
         };
         while (start + size <= limit && !isFree()) start += alignment;
         const bool fits = elements[i].mayLieInRegisters && start + size <= limit &&
-                          count < compiler->description()->userElementCapacity;
+                          count < MostElements();
         if (!fits && !mayExtend) return false;
         if (!fits) continue;
         std::fill_n(&taken[start], size, 1);

@@ -144,6 +144,9 @@ class SCInterface {
   void Import(const UserDataElement& element);
   void ShareWithCalledProgram();
   uint32_t KeptRegisters() const;
+  uint32_t MostElements() const;
+  void FailForRoom() const;
+  const SCInterfaceKindDescriptor* MoveLargestToTable();
   void ChooseForms();
   struct Placed {
     SCInterfaceBase* element;
