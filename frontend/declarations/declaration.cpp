@@ -500,98 +500,148 @@ static bool begins_operand(token_kind token) {
 
 static bool begins_functional_cast(bool named, declaration_place place);
 
+namespace {
+
 // A type and "(": "S(1)" and "S(f()).x" are values, "S(x);" and "S(*p)(int)" aren't. As a parameter, "S()" is a function;
-// as a condition, "S(x)" is a value. At the "(".
-static bool value_is_in_parentheses(bool named, declaration_place place, token_cache& read) {
-  const bool as_parameter = place == dp_parameter;
-  auto next = [&] {
-    cache_curr_token(read);
+// as a condition, "S(x)" is a value.
+class behind_type {
+ public:
+  behind_type(bool named, declaration_place place, token_cache& read) : named_(named), place_(place), read_(read) {}
+
+  bool is_value() {                    // at the "("
+    if (next() == tok_rparen) return empty_is_value();
+    // As a statement "S(T(x));" is a value: nothing there has a name.
+    if (begins_parameters(place_ == dp_statement ? dp_condition : place_)) return false;
+    const bool may_lack_name = !named_ || place_ == dp_parameter;
+    uint32_t open = 1;
+    while (begins_declarator()) {
+      const bool is_opened = token_ == tok_lparen;
+      if (token_ == tok_attribute) skip_argument();
+      open += is_opened;
+      next();
+      if (is_opened && may_lack_name && begins_parameter_list()) return holds_cast();
+    }
+    if (token_ == tok_rparen || token_ == tok_ellipsis) return false;    // "void (*)(int)", "T (&... a)[2]"
+    if (may_lack_name && token_ == tok_lbracket) return false;           // "int (*[3])(int)"
+    if (!named_) return true;
+    if (token_ == tok_operator || token_ == tok_colon_colon) return false;
+    // "int (*A::p)(int);" defines a member, which no block and no list of parameters can.
+    const bool is_qualified = lex.curr_token_locator.is_qualified;
+    const scope_kind here = scopes.stack[scopes.decl_scope_index].kind;
+    const bool may_define_member = is_namespace_kind(here) || here == sck_class || here == sck_class_reactivation;
+    if (token_ != tok_identifier || (is_qualified && !may_define_member)) return true;
+    return !skip_declarator(open) || !ends_declarator(is_qualified);
+  }
+
+ private:
+  token_kind next() {
+    cache_curr_token(read_);
     get_token();
     join_name();
-    return lex.curr_token;
-  };
-  auto begins_parameters = [=](declaration_place place) {
+    return token_ = lex.curr_token;
+  }
+
+  // "S()", at the ")".
+  bool empty_is_value() {
+    if (place_ == dp_operand || place_ == dp_cast) {
+      if (next() != tok_rparen || place_ == dp_operand) return token_ != tok_rparen;
+      return !begins_operand(next()) || (token_ == tok_lparen && next() == tok_rparen);  // (S())()
+    }
+    if (place_ != dp_parameter) return true;
+    switch (next()) {
+      case tok_comma:
+      case tok_rparen:
+      case tok_assign:
+      case tok_ellipsis:
+      case tok_throw:
+      case tok_const:
+      case tok_volatile: return false;
+      default: return true;
+    }
+  }
+
+  bool begins_parameters(declaration_place place) const {
     if (lex.curr_token == tok_ellipsis || lex.curr_token == tok_register || curr_token_address_space()) return true;
     const symbol* type = curr_token_type_symbol();
     if (type && type->may_be_value) return next_token() == tok_identifier;         // (int(T::x) + 1)
-    return token_begins_decl_specifiers() && !begins_functional_cast(named, place);  // S(T(1))
-  };
-  token_kind token = next();
-  if (token == tok_rparen && (place == dp_operand || place == dp_cast)) {
-    if (next() != tok_rparen || place == dp_operand) return lex.curr_token != tok_rparen;
-    return !begins_operand(next()) || (lex.curr_token == tok_lparen && next() == tok_rparen);            // (S())()
+    return token_begins_decl_specifiers() && !begins_functional_cast(named_, place); // S(T(1))
   }
-  if (token == tok_rparen && !as_parameter) return true;
-  if (token == tok_rparen) {
-    token = next();
-    return token != tok_comma && token != tok_rparen && token != tok_assign && token != tok_ellipsis &&
-           token != tok_throw && token != tok_const && token != tok_volatile;
-  }
-  // As a statement "S(T(x));" is a value: nothing there has a name.
-  if (begins_parameters(place == dp_statement ? dp_condition : place)) return false;
-  auto begins_declarator = [&] {
-    return token == tok_star || token == tok_amp || (token == tok_and_and && opt.rvalue_refs) ||
-           token == tok_ptr_to_member || token == tok_lparen || token == tok_attribute || curr_token_is_type_qualifier() ||
-           ms_modifier_follows();
-  };
-  auto skip_argument = [&] {           // of "__attribute__" or "throw"
-    if (next() == tok_lparen) cache_token_stream_until_matching_token(read);
-  };
-  auto begins_parameter_list = [&] { return lex.curr_token == tok_rparen || begins_parameters(dp_parameter); };
-  const bool may_lack_name = !named || as_parameter;
-  uint32_t open = 1;
-  while (begins_declarator()) {
-    if (token == tok_attribute) skip_argument();
-    const bool is_opened = token == tok_lparen;
-    open += is_opened;
-    token = next();
-    if (!is_opened || !may_lack_name || !begins_parameter_list()) continue;
-    stop_token_set end{};                                // "S((int))" is a type, "S((int)x)" and "S((int)(x))" are values
-    end.counts[tok_rparen] = 1;
-    cache_token_stream(read, end);
-    token = next();
-    if (token == tok_lparen) return next(), !begins_parameter_list();
-    return token != tok_rparen && token != tok_lbracket;
-  }
-  if (token == tok_rparen || token == tok_ellipsis) return false;        // "void (*)(int)", "T (&... a)[2]"
-  if (may_lack_name && token == tok_lbracket) return false;              // "int (*[3])(int)"
-  if (!named) return true;
-  if (token == tok_operator || token == tok_colon_colon) return false;
-  // "int (*A::p)(int);" defines a member, which no block and no list of parameters can.
-  const bool is_qualified = lex.curr_token_locator.is_qualified;
-  const scope_kind here = scopes.stack[scopes.decl_scope_index].kind;
-  const bool may_define_member = is_namespace_kind(here) || here == sck_class || here == sck_class_reactivation;
-  if (token != tok_identifier || (is_qualified && !may_define_member)) return true;
-  for (token = next(); open; token = next()) {           // what follows a name in a declarator
-    if (token == tok_rparen) {
-      --open;
-    } else if (token == tok_lbracket) {
-      cache_token_stream_until_matching_token(read);
-    } else if (token == tok_throw || token == tok_attribute) {           // int (*f() throw(A))()
-      skip_argument();
-    } else if (token == tok_lparen) {
-      // "int(f(int()));" declares f.
-      if (next() != tok_rparen && !begins_parameters(place == dp_condition ? place : dp_parameter)) return true;
-      stop_token_set end{};
-      end.counts[tok_rparen] = 1;
-      cache_token_stream(read, end);
-    } else {
-      return true;
+
+  bool begins_parameter_list() const { return token_ == tok_rparen || begins_parameters(dp_parameter); }
+
+  // What stands in front of a name.
+  bool begins_declarator() const {
+    switch (token_) {
+      case tok_star:
+      case tok_amp:
+      case tok_ptr_to_member:
+      case tok_lparen:
+      case tok_attribute: return true;
+      case tok_and_and: return opt.rvalue_refs;
+      default: return curr_token_is_type_qualifier() || ms_modifier_follows();
     }
   }
-  switch (token) {
-    case tok_comma:
-    case tok_rparen: return is_qualified || place == dp_condition;
-    case tok_semicolon: return place == dp_condition;
-    case tok_assign:
-    case tok_lbrace:
-    case tok_lparen:
-    case tok_attribute:
-    case tok_asm:
-    case tok_lbracket: return false;
-    default: return true;
+
+  void skip_argument() {               // of "__attribute__" or "throw"
+    if (next() == tok_lparen) cache_token_stream_until_matching_token(read_);
   }
-}
+
+  void skip_to_closing_parenthesis() {
+    stop_token_set end{};
+    end.counts[tok_rparen] = 1;
+    cache_token_stream(read_, end);
+  }
+
+  // "S((int))" is a type, "S((int)x)" and "S((int)(x))" are values.
+  bool holds_cast() {
+    skip_to_closing_parenthesis();
+    if (next() == tok_lparen) return next(), !begins_parameter_list();
+    return token_ != tok_rparen && token_ != tok_lbracket;
+  }
+
+  // What follows a name in a declarator, up to the last ")" that is open. False: something else does.
+  bool skip_declarator(uint32_t open) {
+    for (next(); open; next()) {
+      if (token_ == tok_rparen) {
+        --open;
+      } else if (token_ == tok_lbracket) {
+        cache_token_stream_until_matching_token(read_);
+      } else if (token_ == tok_throw || token_ == tok_attribute) {       // int (*f() throw(A))()
+        skip_argument();
+      } else if (token_ == tok_lparen) {
+        // "int(f(int()));" declares f.
+        if (next() != tok_rparen && !begins_parameters(place_ == dp_condition ? place_ : dp_parameter)) return false;
+        skip_to_closing_parenthesis();
+      } else {
+        return false;
+      }
+    }
+    return true;
+  }
+
+  // Behind the parentheses.
+  bool ends_declarator(bool is_qualified) const {
+    switch (token_) {
+      case tok_comma:
+      case tok_rparen: return !is_qualified && place_ != dp_condition;
+      case tok_semicolon: return place_ != dp_condition;
+      case tok_assign:
+      case tok_lbrace:
+      case tok_lparen:
+      case tok_attribute:
+      case tok_asm:
+      case tok_lbracket: return true;
+      default: return false;
+    }
+  }
+
+  const bool named_;
+  const declaration_place place_;
+  token_cache& read_;
+  token_kind token_ = tok_lparen;      // the current one
+};
+
+} // namespace
 
 static bool begins_functional_cast(bool named, declaration_place place) {
   if (lex.curr_token == tok_typename && !in_pattern()) { // typename T::type()
@@ -602,7 +652,7 @@ static bool begins_functional_cast(bool named, declaration_place place) {
     if (is_value) {
       cache_curr_token(read);
       get_token();
-      is_value = value_is_in_parentheses(named, place, read);
+      is_value = behind_type(named, place, read).is_value();
     }
     rescan_cached_tokens(read);
     error_position = saved;
@@ -621,7 +671,7 @@ static bool begins_functional_cast(bool named, declaration_place place) {
   token_cache read{};
   cache_curr_token(read);
   get_token();
-  const bool is_value = value_is_in_parentheses(named, place, read);
+  const bool is_value = behind_type(named, place, read).is_value();
   rescan_cached_tokens(read);
   error_position = saved;
   return is_value;
