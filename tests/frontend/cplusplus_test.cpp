@@ -1248,7 +1248,8 @@ TEST(CPlusPlus, Allocation) {
 TEST(CPlusPlus, ValuesAndDeclarationsBeginAlike) {
   check({{R"(struct T { T(int); T(); T(void (*)(int), int = 0); T(T (*f)()); void d(int); int x; }; int m(); int h(int); int i;
              void f() { T(m()).d(1); T(h(1)).d(1); T(i).d(1); T((i)).d(1); T(h(1)); }
-             void g() { T(a); a.d(1); T(b()); b().d(1); T(*c)(int) = 0; c(1).d(1); T(k[3]); k[0].d(1); T(l)(3); l.d(1); })",
+             void g() { T(a); a.d(1); T(b()); b().d(1); T(*c)(int) = 0; c(1).d(1); T(k[3]); k[0].d(1); T(l)(3); l.d(1);
+                        T(__attribute__((aligned(8))) *e); e = &a; e->d(1); })",
           "", {"--opencl=0", "--c++"}},
          {R"(struct S { S(int); S(); int x; }; long x; int a = (S((int)x).x), b = (S(((int)x))).x, c = sizeof(S((int)1));
              template <class T> struct I { }; I<int((int))> i; I<int((*)(int))> j;
