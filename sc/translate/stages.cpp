@@ -374,8 +374,11 @@ void IRTranslator::Interpolate(IRInst* inst) {
 constexpr uint32_t kLiveSource = 2;  // says which pixels are there
 
 SCOperand* IRTranslator::LiveLanes(const IRInst* inst) {
-  // Channels that nobody uses read nothing.
-  const SCSource live = ResultOf(FindDefinition(inst, kLiveSource, FirstUsedChannel(inst->GetDstMask())));
+  const uint32_t channel = FirstUsedChannel(inst->GetDstMask());         // those that nobody uses read nothing
+  uint32_t known;                                                        // when all pixels are discarded, say
+  if (GetMovedLiteral(inst, kLiveSource, &known, channel))
+    return Emit(op::V_CMP_U32, MaskTemp(), 0, known, CondNotEqual)->GetDst();
+  const SCSource live = ResultOf(FindDefinition(inst, kLiveSource, channel));
   if (live.opnd->kind == kind::MaskTemp) return live.opnd;
   return Emit(op::V_CMP_U32, MaskTemp(), 0, Part(live), CondNotEqual)->GetDst();
 }
