@@ -344,7 +344,7 @@ class member_scanner {
     warning_here(msg_nonstd_member_initializer);
     get_token();
     il_constant value{};
-    scan_integral_constant_expression(value);
+    scan_member_constant_expression(state.declared_type, value);
     if (value.kind == ck_integer)
       set_integer_constant(&value, value.integer_value, skip_typerefs(state.declared_type)->integer_kind);
     symbol* s = state.symbol = enter_symbol(sk_constant, name, scopes.scope_depth);

@@ -65,6 +65,15 @@ void scan_integral_constant_expression(il_constant& constant, bool is_case_label
   set_error_constant(&constant);
 }
 
+// constant-expression: assignment-expression
+void scan_member_constant_expression(il_type* type, il_constant& constant) {
+  full_expr_context context(opt.gnu_cplusplus_mode || opt.microsoft_mode ? ek_constant : ek_integral_constant);
+  operand op;
+  scan_assignment_expr(op);
+  prep_initializer_operand(op, type, msg_bad_initializer_type);
+  take_constant_value(op, constant);
+}
+
 // nonconstant-dimension-expression: expression
 il_expr_node* scan_nonconstant_dimension_expression(il_constant& constant) {
   bool constant_needed = exprs.expr_stack_top && in_constant_context();

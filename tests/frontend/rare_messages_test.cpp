@@ -73,6 +73,8 @@ TEST(RareMessages, WhereNothingConverts) {
        "i ? k : 1;\nk << 1;\ng(p.f); }", {"--c++11", "--no_warnings"}},
       {"2:1771 3:1771", "void f(int x, int *p) { auto &&r = x;\nconst auto &&s = x;\nauto *&&t = p; }",
        {"--c++11", "--gnu_version=40600", "--no_warnings"}},
+      {"2:146 3:146", "enum K { k }; struct S { static const K a = k; static const int b = 1.5;\nstatic const K c = 0;\n"
+       "static const float d = \"x\"; }; int x[S::b == 1 ? 1 : -1];"},
       {"3:42", "void f(int i) { decltype(1 ? nullptr : 0) n = nullptr; n == 0;\n\n1 ? nullptr : i; }", {"--c++11", "--no_warnings"}},
       {"1:436", "void f(const int c) { int &r = c; }", {"--anachronisms"}},
       {"2:464", "void g(int &); int i;\nvoid f() { g(1); }", {"--cfront_2.1"}},
