@@ -101,7 +101,9 @@ bool SkipsByDescriptor(const SCInst* inst) {
 }
 
 bool HidesChangesOfScc(const SCInst* inst) {
-  return inst->IsGlobalWaveSync() || inst->opcode == op::S_SLEEP || SkipsByDescriptor(inst);
+  const SCInstMemBuf* buffer = inst->As<SCInstMemBuf>();
+  return inst->IsGlobalWaveSync() || inst->opcode == op::S_SLEEP || SkipsByDescriptor(inst) ||
+         (buffer && buffer->rangeCheck);
 }
 
 bool HasFreeRegisters(const SCInst* inst) {
