@@ -154,7 +154,7 @@ void CloseGapsInRegisters(Compiler* compiler) {
     SCOperand* data = input->GetDst();
     data->reg = registers[placeOf(data->reg)] + input->markerValue * (next - first);
   }
-  if (batch && all) info->MarkModifiedRegisters(first, all, false);
+  if (batch && all) info->MarkModifiedRegisters(0, first + all, false);     // who fetches the data writes them
 }
 
 void CloseGapsInNumbers(Compiler* compiler) {

@@ -622,9 +622,11 @@ SCTransformShaderDesc Drawing::calledProgram() const {
   return called;
 }
 
+uint32_t Drawing::batchSize() const { return std::max(vertex_->description[0].vertexBatchCount & 0xFFFF, 1u); }
+
 std::vector<uint32_t> Drawing::fetchBatch() const {
   const SCShaderOutputVS& record = vertex_->record.vertex;
-  const uint32_t batch = std::max(vertex_->description[0].vertexBatchCount & 0xFFFF, 1u);
+  const uint32_t batch = batchSize();
   uint32_t table = 0;
   for (const UserDataElement& element : vertex_->elements)
     if (element.dataClass == VertexBufferTable) table = element.start;
@@ -651,7 +653,10 @@ std::vector<uint32_t> Drawing::fetchBatch() const {
 // What the called program may overwrite, it does.
 std::vector<uint32_t> Drawing::overwritingCode() const {
   const SCTransformShaderDesc called = calledProgram();
-  uint32_t firstScalar = called.returnAddressSgpr + 2u, firstVector = called.dataInCount ? called.dataInVgpr + 64u : 0;
+  const SCShaderOutputVS& record = vertex_->record.vertex;
+  uint32_t firstScalar = called.returnAddressSgpr + 2u, firstVector = 0;
+  for (uint32_t i = 0; i < record.inputCount && called.dataInCount; ++i)
+    firstVector = std::max(firstVector, (record.inputMapping[i] >> 20 & 255) + 4 * record.inputCount * batchSize());
   for (const UserDataElement& element : vertex_->elements)
     if (!element.table()) firstScalar = std::max<uint32_t>(firstScalar, element.start + element.count());
   if (called.scratchOffsetSgpr != 0xFFFF) firstScalar = std::max(firstScalar, called.scratchOffsetSgpr + 1u);

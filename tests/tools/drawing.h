@@ -122,6 +122,7 @@ class Drawing {
   std::vector<uint32_t> fetchCode(const Program& vertex) const;
   SCTransformShaderDesc calledProgram() const;
   std::vector<uint32_t> overwritingCode() const;
+  uint32_t batchSize() const;
   std::vector<uint32_t> fetchBatch() const;
   std::string storedBuffers();
   void runKernel(uint32_t count);
