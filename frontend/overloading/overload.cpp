@@ -429,9 +429,9 @@ static int compare_bases(const arg_match& a, const arg_match& b) {
          (base_class_of_type(to_b->type, to_a->type) != nullptr);
 }
 
-// An object whose name is dropped goes to T &&, a function to T &.
+// An object whose name is dropped goes to T &&, a function to T &. But that whose member is called goes anywhere.
 static int compare_rvalue_references(const arg_match& a, const arg_match& b) {
-  if (!is_reference_type(a.param_type) || !is_reference_type(b.param_type)) return 0;
+  if (a.is_object || b.is_object || !is_reference_type(a.param_type) || !is_reference_type(b.param_type)) return 0;
   const int order = is_rvalue_reference_type(a.param_type) - is_rvalue_reference_type(b.param_type);
   return is_function_type(skip_typerefs(a.param_type)->pointed_type) ? -order : order;
 }
@@ -531,11 +531,10 @@ void add_candidate_functions(symbol* set, const call_arguments& arguments,
   const bool is_set = target->kind == sk_overloaded_function;
   for (symbol* member = is_set ? target->overloads : set; member; member = is_set ? member->next_in_scope : nullptr) {
     symbol* function = underlying_symbol(member);        // "using" may have brought it
-    if (function->is_invisible) {
+    if (function->is_invisible || (is_behind(function, arguments.last) && !function->is_class_member)) {
       if (arguments.finds_friends && associated.empty()) associated = associated_classes(arguments.list);
       if (!arguments.finds_friends || !is_friend_of(function, associated)) continue;
     }
-    if (is_behind(function, arguments.last) && !function->is_class_member) continue;
     symbol* made_from = function->kind == sk_function_template ? function : nullptr;
     if (!made_from && function->kind != sk_routine && function->kind != sk_member_function) continue;    // by mistake
     if (made_from && !(function = function_instance_for_call(made_from, arguments.list))) continue;

@@ -75,6 +75,11 @@ TEST(RareMessages, WhereNothingConverts) {
        {"--c++11", "--gnu_version=40600", "--no_warnings"}},
       {"2:146 3:146", "enum K { k }; struct S { static const K a = k; static const int b = 1.5;\nstatic const K c = 0;\n"
        "static const float d = \"x\"; }; int x[S::b == 1 ? 1 : -1];"},
+      {"3:353", "struct A { A(int); int operator&&(int) const; int operator-(int); }; struct B { }; struct D : B, A { D(); };\n"
+       "int operator&&(B &&, A); int operator-(A &&, int); D &&m(D &); A &&n(A &); int j(D &d) { return D() && 1 + (m(d) && 1); }\n"
+       "int k(A &a) { return n(a) - 1; }", {"--c++11", "--gnu_version=40600"}},
+      {"", "int m(const char *); namespace N { struct C { friend int m(C); }; template<class T> int s(T t) {\n"
+       "return m(\"x\") + m(C()) + m(t); } int m(C); int m(int *); } int k = N::s(N::C());"},
       {"3:42", "void f(int i) { decltype(1 ? nullptr : 0) n = nullptr; n == 0;\n\n1 ? nullptr : i; }", {"--c++11", "--no_warnings"}},
       {"1:436", "void f(const int c) { int &r = c; }", {"--anachronisms"}},
       {"2:464", "void g(int &); int i;\nvoid f() { g(1); }", {"--cfront_2.1"}},
