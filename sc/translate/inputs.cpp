@@ -237,8 +237,8 @@ SCInst* IRTranslator::ThreadIds(uint32_t last) {
   return threadIds_;
 }
 
-// Where the client lets spilled values have local memory, each thread finds its own by its number. Each wave of pixels has
-// its own memory, where chips don't need M0 for it: that belongs to the interpolation of inputs.
+// Where the client lets spilled values have local memory, each thread finds its own by its number. Each wave of pixels
+// has its own memory, where chips don't need M0 for it: that belongs to the interpolation of inputs.
 bool IRTranslator::NeedsFlatThreadId() const {
   const bool ofPixels = compiler->stage() == SCStagePS && !compiler->targetInfo->NeedsLdsLimitInit();
   return mayStoreValues_ && (compiler->stage() == SCStageCS || ofPixels) && compiler->IsSwitchOn(Switch::SpillToLds) &&

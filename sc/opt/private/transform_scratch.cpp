@@ -700,12 +700,14 @@ class SCTransformScratch {
     }
     while (RemoveReadersOfEmptyLanes()) {}
   }
-  // Where registers were few, copies were read back from their lanes, only to go to others. Now nobody has written there,
-  // or not yet.
+  // Where registers were few, copies were read back from their lanes, only to go to others. Now nobody has written
+  // there, or not yet.
   bool RemoveReadersOfEmptyLanes() {
     constexpr uint32_t kVectors = 256;
     BitVector* written = BitVector::Create(kVectors * kLanes, arena_);
-    auto isWritten = [&](const SCInst* read) { return written->TestBit(read->GetSrc(0)->reg * kLanes + read->GetSrc(1)->immLow); };
+    auto isWritten = [&](const SCInst* read) {
+      return written->TestBit(read->GetSrc(0)->reg * kLanes + read->GetSrc(1)->immLow);
+    };
     const SCBlock* first = cfg_->GetMainEntryBlock();
     Vector<SCInst*> readers(arena_);
     for (const SCBlock* block : cfg_->blocks)
