@@ -291,6 +291,7 @@ class SCInstImage : public SCInst {
   uint8_t extraValue = 0;       // a lower limit for the level of detail follows the coordinates
   uint8_t highBank = 0;
   uint8_t singleLane = 0;       // to be run by the first active lane alone
+  uint8_t staysApart = 0;       // the program wants it, even if an equal one has run
   uint8_t signedTexels = 0;     // the program takes the texels for integers;
   uint8_t unsignedTexels = 0;   // the coordinates of a gather then lie half a texel lower
 };

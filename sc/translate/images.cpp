@@ -206,7 +206,8 @@ void IRTranslator::ImageRead(IRInst* inst) {
   const ImageForm& form = *FormOf(inst->opcode());
   MarkReads(inst, form.flags);
   const uint32_t dimension = inst->imageDimension(), flags = form.flags, imageFlags = inst->imageOptions();
-  const uint32_t* words = inst->sampler;       // seven halves and more: 3 keeps the level, 4 to 6 texel offsets
+  // Eight halves: 3 keeps the level, 4 to 6 are texel offsets, 7 keeps the read apart from equal ones.
+  const uint32_t* words = inst->sampler;
   const auto field = [&](uint32_t i) { return words ? words[i / 2] >> 16 * (i % 2) & 0xFFFF : 0; };
 
   uint32_t opcode = inst->opInfo->machineOpcode();
@@ -217,6 +218,7 @@ void IRTranslator::ImageRead(IRInst* inst) {
   SCInstImage* image = static_cast<SCInstImage*>(made);
   image->dimension = dimension;
   image->unnormalized = inst->countsTexels();
+  image->staysApart = field(7);
   image->extraDword1 = flags & Bias ? 1 : 0;
   image->extraDword2 = flags & Compare ? 1 : 0;
   image->extraValue = imageFlags & ImageClampsLod ? 1 : 0;

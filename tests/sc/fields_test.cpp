@@ -147,7 +147,7 @@ f2f16_rtz_ovflclamp r2, r1
 add r1, r1, r2
 sample_resource(0)_sampler(0)_clamp r2, r0
 add r1, r1, r2
-sample_l_resource(0)_sampler(0) r2, r0, l1.x
+sample_l_resource(0)_sampler(0)_nomerge r2, r0, l1.x
 add r1, r1, r2
 resinfo_resource(1) r2, l0.w
 add r1, r1, r2

@@ -7,7 +7,8 @@
 //
 // We walk down the tree of dominators. A table holds what the blocks above compute, and each block takes out in the end
 // what it has put in. Readers change at once, so equal sources are the same operands, and one look-up finds what took a
-// chain of equal instructions. What the two arms of an if both compute stays in both: neither dominates the other.
+// chain of equal instructions. What the two arms of an if both compute stays in both: neither dominates the other. But
+// what both load is loaded in front of the if, with all that its address takes: one wait instead of two.
 #include <initializer_list>
 
 #include "sc/core/bitset.h"
@@ -103,7 +104,72 @@ class Reuse {
     return true;
   }
 
+  // ---- Loads of both arms
+
+  void JoinLoads(SCBlock* header) {
+    constexpr uint32_t kMostPassed = 4096;        // instructions
+    constexpr int32_t kMostDwords = 16;           // that wait for their arm
+    if (header->succs.size() != 2 || !header->GetBranchInst()) return;
+    SCBlock *arm = header->succs[0], *other = header->succs[1];
+    for (const SCBlock* block : {arm, other})
+      if (block->preds.size() != 1 || !block->extraPreds.empty() || block->flags & SCBlockDerivatives ||
+          block->GetInnermostLoop() != header->GetInnermostLoop())
+        return;
+    if (arm == other || header->flags & SCBlockDerivatives || keepsVectors_) return;
+    uint32_t passed = 0;
+    int32_t dwords = 0;
+    for (SCInst *load = arm->GetFirstInst(), *next; load; load = next) {
+      next = load->GetNextInst();
+      if (!load->IsMemory() || !IsReusable(load)) continue;
+      for (const SCInst* twin : other->insts) {
+        if (++passed > kMostPassed) return;
+        left_ = 16;
+        if (twin->opcode != load->opcode || !ComputesSame(load, twin)) continue;
+        dwords += load->GetDst()->Dwords();
+        if (dwords > kMostDwords) return;
+        Raise(load, header);
+        break;
+      }
+    }
+  }
+
+  // Of two instructions in both arms. All that they need and that is computed there, too, could move as well.
+  bool ComputesSame(const SCInst* a, const SCInst* b) {
+    if (!left_ || !left_-- || !IsReusable(a) || !IsReusable(b) || !IsSameOperation(a, b)) return false;
+    if (a->row().setsScc || a->ReadsScc() || a->GetDst()->kind == kind::MaskTemp) return false;
+    for (uint32_t i = 0; i < a->GetSrcCount(); ++i) {
+      if (IsSameSource(a, i, b, i)) continue;
+      const SCInst *from = a->GetSrcDefInst(i), *to = b->GetSrcDefInst(i);
+      if (!from || !to || from->block != a->block || to->block != b->block || !IsSameReading(a, i, b, i)) return false;
+      if (a->GetSrcDefDstIndex(i) != b->GetSrcDefDstIndex(i) || !ComputesSame(from, to)) return false;
+    }
+    return true;
+  }
+
+  void Raise(SCInst* inst, SCBlock* header) {
+    for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
+      if (SCInst* def = inst->GetSrcDefInst(i); def && def->block == inst->block) Raise(def, header);
+    inst->TakeOut();
+    header->InsertBeforeBranch(inst);
+    Take(inst, header);
+  }
+
   // ---- Blocks
+
+  void Take(SCInst* inst, const SCBlock* block) {
+    const uint32_t hash = HashOfValue(inst);
+    uint32_t& newest = newest_[hash & (newest_.size() - 1)];
+    uint32_t i = newest;
+    while (i && !(entries_[i].hash == hash && IsSameValue(entries_[i].inst, inst) &&
+                  ReachesBlock(entries_[i].inst, block)))
+      i = entries_[i].next;
+    if (i && !isNamed_->TestBit(inst->id)) {
+      ReadInstead(inst, entries_[i].inst);
+    } else {
+      entries_.PushBack({inst, hash, newest});
+      newest = entries_.size() - 1;
+    }
+  }
 
   void Visit(SCBlock* block) {
     path_.PushBack(entries_.size());
@@ -111,19 +177,9 @@ class Reuse {
     for (SCInst* inst : block->insts) {
       if (!IsReusable(inst) || (keepsVectors_ && inst->IsVectorAlu() && inst->GetDst()->kind == kind::VectorTemp))
         continue;
-      const uint32_t hash = HashOfValue(inst);
-      uint32_t& newest = newest_[hash & (newest_.size() - 1)];
-      uint32_t i = newest;
-      while (i && !(entries_[i].hash == hash && IsSameValue(entries_[i].inst, inst) &&
-                    ReachesBlock(entries_[i].inst, block)))
-        i = entries_[i].next;
-      if (i && !isNamed_->TestBit(inst->id)) {
-        ReadInstead(inst, entries_[i].inst);
-      } else {
-        entries_.PushBack({inst, hash, newest});
-        newest = entries_.size() - 1;
-      }
+      Take(inst, block);
     }
+    JoinLoads(block);
   }
 
   void ReadInstead(SCInst* inst, SCInst* earlier) {

@@ -29,6 +29,7 @@ bool ReadsAnew(const SCInst* load) {
   if (const SCInstMemBuf* buffer = load->As<SCInstMemBuf>()) return buffer->glc;
   if (const SCInstScalarMem* scalar = load->As<SCInstScalarMem>()) return scalar->glc;
   if (const SCInstFlatBase* flat = load->As<SCInstFlatBase>()) return flat->glc;
+  if (const SCInstImage* image = load->As<SCInstImage>()) return image->imageFlags & SCInstImage::Glc;
   return true;
 }
 
@@ -81,7 +82,9 @@ bool IsSameValue(const SCInst* a, const SCInst* b) {
 
 bool IsReusable(const SCInst* inst) {
   if (!inst->GetSrcCount() || !inst->GetNumDsts() || inst->MustStay()) return false;
-  if (inst->IsStore() || inst->IsAtomic() || inst->IsImage() || inst->IsDataShare()) return false;
+  if (inst->IsStore() || inst->IsAtomic() || inst->IsDataShare()) return false;
+  // What one lane has read for all may be in none of the lanes that run later.
+  if (const SCInstImage* image = inst->As<SCInstImage>(); image && (image->staysApart || image->singleLane)) return false;
   if (inst->IsMemory() ? !inst->IsLoad() || ReadsAnew(inst) : !inst->IsAluOrCopy()) return false;
   for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
     if (const SCOperand* dst = inst->GetDst(i); dst && !dst->IsTemp() && !dst->uses.empty()) return false;
