@@ -1,5 +1,6 @@
 #include "frontend/templates/pending.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "frontend/base/file_name.h"
@@ -193,10 +194,14 @@ static bool is_too_deep(const needed_instance& needed) {
   return true;
 }
 
+// In the order in which they were needed, but each with all that it needs: what has no end is deep soon.
 static void instantiate_waiting() {
-  while (!symbols.needed_instances.empty()) {
-    const needed_instance needed = symbols.needed_instances.back();
-    symbols.needed_instances.pop_back();
+  std::vector<needed_instance>& waiting = symbols.needed_instances;
+  for (size_t old = 0; !waiting.empty();) {
+    std::reverse(waiting.begin() + std::min(old, waiting.size()), waiting.end());
+    const needed_instance needed = waiting.back();
+    waiting.pop_back();
+    old = waiting.size();
     if (is_too_deep(needed)) break;
     symbols.next_instance_depth = needed.depth + 1;
     instantiate(needed.symbol, needed.at);

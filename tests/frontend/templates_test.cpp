@@ -176,7 +176,7 @@ TEST(Templates, SpecialisationsInstantiationsAndDepth) {
       // Its table of virtual functions is made with it, and what stands there.
       {R"(template <class T> struct B { virtual ~B() { T t = ""; } }; template <class T> struct D : B<T> { void f() { } };
           template <class T> struct C { virtual ~C() { T t = ""; } }; template <class T> struct E { struct I : C<T> { }; void f(I &); };
-          extern template struct D<char>; template struct D<int>; template struct E<int>; template void E<char>::f(I &);)", "2:146 1:146 3:492"},
+          extern template struct D<char>; template struct D<int>; template struct E<int>; template void E<char>::f(I &);)", "1:146 2:146 3:492"},
       {"template <class T> struct A { }; template <class T> struct P { typedef T t; };\nA<A<int>> a;", "2:871"},
       {"template <int N> struct A { }; template <int N, class X = A<N >> 2>, class Y = A<sizeof(X) >> 0> > struct B { X x; };\n"
        "A<2> a = B<8>().x;", ""},

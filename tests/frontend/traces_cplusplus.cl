@@ -34,10 +34,10 @@
 // LOWERED-NEXT:   "Base"
 // LOWERED-NEXT:   top + typeinfo entries:
 // LOWERED-NEXT:   function entry: {{.*}}Left::kind
-// BODIES:      Pushed instantiation scope for: class "Box<int *>" (declared
 // BODIES:      Pushed instantiation scope for: function "length" (declared
 // BODIES-NEXT: scope stack after instantiation scope:
 // BODIES-NEXT: template instantiation
+// BODIES:      Pushed instantiation scope for: class "Box<int *>" (declared
 struct Base { virtual int kind() { return 1; } };
 struct Left : virtual Base { int kind() { return 2; } };
 struct Meter {
