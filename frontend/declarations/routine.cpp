@@ -391,14 +391,8 @@ class routine_declaration {
     // Until it's declared outside the class.
     symbol_->is_invisible = state_.is_friend && !opt.friend_injection && !earlier_.replaces_builtin;
     if (!set) return;
-    if (others_are_invisible && !symbol_->is_invisible) begins_here(*set);
-    set->is_invisible = others_are_invisible && symbol_->is_invisible;
-  }
-
-  // Templates defined so far don't find the name.
-  void begins_here(symbol& s) const {
-    s.first_seq = name_.position.seq;
-    s.first_column = name_.position.column;
+    set->is_invisible = others_are_invisible;
+    if (!symbol_->is_invisible) show_symbol(*set, name_.position);
   }
 
   // struct S { friend void f(); };  void f();      From now on, everybody finds f.
@@ -406,10 +400,9 @@ class routine_declaration {
     if (symbol_->is_invisible && opt.strict_mode && symbol_->routine && symbol_->routine->is_defined &&
         has_default_arguments(symbol_->routine->type))
       diag_at(diag.strict_mode_severity, msg_redeclaration_of_friend_with_default_args, name_.position, symbol_);
-    symbol* found = symbol_->is_overload_member ? place_.earlier : symbol_;
-    if (found && found->is_invisible) begins_here(*found);
+    if (!symbol_->is_overload_member) return show_symbol(*symbol_, name_.position);
     symbol_->is_invisible = false;
-    if (found) found->is_invisible = false;
+    if (place_.earlier) show_symbol(*place_.earlier, name_.position);
   }
 
   // Another scope may know the function already, and an old "int f(int);" names an instance of a template.

@@ -391,6 +391,13 @@ symbol* add_overload_of(symbol_kind kind, locator& name, symbol* existing, symbo
   return s;
 }
 
+void show_symbol(symbol& s, const source_position& at) {
+  if (!s.is_invisible) return;
+  s.is_invisible = false;
+  s.first_seq = at.seq;
+  s.first_column = at.column;
+}
+
 symbol* add_to_overload_set(symbol* added, symbol* existing) {
   if (existing->kind != sk_overloaded_function) {
     symbol* set = alloc_symbol(sk_overloaded_function, existing->header, existing->position);
