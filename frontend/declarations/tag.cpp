@@ -297,7 +297,7 @@ bool find_tag(tag_reference& tag, symbol*& found) {
   if (found && tag.is_friend && is_declared_around(name.symbol, scope_of_named_class())) found = nullptr;
   if (!found && is_cplusplus() && !tag.name.is_error) {
     found = hidden_friend(name.header, is_declared_now ? scopes.decl_scope_index : scope_of_named_class());
-    if (found && !tag.is_friend) show_symbol(*found, tag.name.position);
+    if (found) found->is_invisible = tag.is_friend;
   }
   const symbol* param = is_declared_now ? nullptr : template_parameter_named(name.header);
   if (param) error_at(msg_template_param_in_elaborated_type, tag.name.position, param->header->name);
