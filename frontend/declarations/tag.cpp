@@ -86,11 +86,12 @@ bool is_declared_around(symbol* s, int32_t depth) {
 }
 
 // A class that only friend declarations named so far. Where it's declared now it's this one. Null: there is none.
-symbol* hidden_friend(const symbol_header* name, int32_t depth) {
+// A friend declaration (`by_friend`) in a template's instance also means the class that is declared behind the template.
+symbol* hidden_friend(const symbol_header* name, int32_t depth, bool by_friend) {
   const scope_stack_entry& scope = scopes.stack[depth];
   if (is_namespace_kind(scope.kind)) {
     symbol* s = find_namespace_member(scope.assoc_namespace, name, lookup_state(lo_tag | lo_invisible));
-    return s && s->is_invisible ? s : nullptr;
+    return s && (s->is_invisible || by_friend) ? s : nullptr;
   }
   symbol* s = name->symbols;
   while (s && !(s->scope_number == scope.number && s->is_invisible && is_tag_kind(s->kind))) s = s->next_homonym;
@@ -296,8 +297,9 @@ bool find_tag(tag_reference& tag, symbol*& found) {
   if (found && is_declared_now && !is_declared_here(found)) found = nullptr;
   if (found && tag.is_friend && is_declared_around(name.symbol, scope_of_named_class())) found = nullptr;
   if (!found && is_cplusplus() && !tag.name.is_error) {
-    found = hidden_friend(name.header, is_declared_now ? scopes.decl_scope_index : scope_of_named_class());
-    if (found) found->is_invisible = tag.is_friend;
+    const int32_t depth = is_declared_now ? scopes.decl_scope_index : scope_of_named_class();
+    found = hidden_friend(name.header, depth, tag.is_friend);
+    if (found && !tag.is_friend) show_symbol(*found, tag.name.position);
   }
   const symbol* param = is_declared_now ? nullptr : template_parameter_named(name.header);
   if (param) error_at(msg_template_param_in_elaborated_type, tag.name.position, param->header->name);

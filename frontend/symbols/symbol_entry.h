@@ -32,7 +32,7 @@ symbol* find_external_symbol(const locator& name, il_type* type, locator& result
 
 // Functions of one name share one overloaded symbol, in the place of the first. `overloaded` is that symbol.
 symbol* add_overload_of(symbol_kind kind, locator& name, symbol* existing, symbol*& overloaded);
-// A function that only friends knew is declared here, too: everybody finds it, but for the templates in front of that.
+// What only friends knew is declared here, too: everybody finds it, but for the templates in front of the declaration.
 void show_symbol(symbol& s, const source_position& at);
 symbol* add_to_overload_set(symbol* added, symbol* existing);
 void remove_from_overload_set(symbol* member, symbol* set);            // or the only function from its scope

@@ -80,8 +80,10 @@ TEST(RareMessages, WhereNothingConverts) {
        "int k(A &a) { return n(a) - 1; }", {"--c++11", "--gnu_version=40600"}},
       {"", "int m(const char *); namespace N { struct C { friend int m(C); }; template<class T> int s(T t) {\n"
        "return m(\"x\") + m(C()) + m(t); } int m(C); int m(int *); } int k = N::s(N::C());"},
-      {"", "int w(...); namespace N { struct C { template<class T> friend int w(T *); };\n"
-       "template<class T> int s(T) { return w(1); } template<class T> int w(T *); } int k = N::s(1);"},
+      {"", "struct D { int outer; }; template<class T> struct E { int outer; }; int w(...); namespace N {\n"
+       "struct C { friend struct D; template<class T> friend struct E; template<class T> friend int w(T *); };\n"
+       "template<class T> int s(T) { D d; E<T> e; return d.outer + e.outer + w(1); }\n"
+       "struct D { }; template<class T> struct E { }; template<class T> int w(T *); } int k = N::s(1);", {"--no_warnings"}},
       {"", "template<class T> struct K { friend struct F; }; K<int> a; struct F { }; K<char> b;"},
       {"3:42", "void f(int i) { decltype(1 ? nullptr : 0) n = nullptr; n == 0;\n\n1 ? nullptr : i; }", {"--c++11", "--no_warnings"}},
       {"1:436", "void f(const int c) { int &r = c; }", {"--anachronisms"}},
