@@ -193,6 +193,7 @@ void SCAssembler::VisitMemBufOther(SCInstMemBufOther* inst) { emitter_->Emit(emi
 // ---- Memory by address
 
 void SCAssembler::VisitFlatBase(SCInstFlatBase* inst) {
+  PauseForScalars(inst);
   CheckTiedSource(inst);
   bool returns = inst->IsAtomic() && IsVgpr(inst->GetDst());
   bool glc = inst->IsAtomic() ? returns

@@ -363,6 +363,7 @@ TEST(Assembler, Hazards) {
       {4, "vcc, exec = V_CMPX_I32 v[0], v[1] {condition=1}\n" + lanes, 5},
       {4, "s[3] = V_READFIRSTLANE_B32 v[0]\n" + load, 5},
       {3, "s[3] = V_READFIRSTLANE_B32 v[0]\n" + load, 0},
+      {7, "s[5] = V_READFIRSTLANE_B32 v[0]\nv[2] = GLOBAL_LOAD_DWORD s[4]:8, v[1]\n", 5},
       {4, "m0 = S_MOV_B32 s[1]\nS_SENDMSG m0 {mode=5}\n", 1},
       {3, "m0 = S_MOV_B32 s[1]\nS_SENDMSG m0 {mode=5}\n", 0},
       {4, store + "v[6] = V_MOV_B32 0\n", 1},
