@@ -31,14 +31,14 @@ namespace {
 void opencl_extension_pragma(pragma_tokens& tokens) {
   std::string name, state;
   if (!tokens.require_name(name)) return;
+  const source_position at = tokens.name_position;
   opencl_extension extension = find_opencl_extension(name.c_str());
   if (extension != ext_count && opencl_extension_core_level(extension) &&
       opt.opencl_level >= opencl_extension_core_level(extension)) {
-    warning_here(msg_opencl_extension_enabled_in_core);
+    warning_at(msg_opencl_extension_enabled_in_core, at);
     tokens.quiet = true;
     return;
   }
-  source_position at = lex.curr_token_position;
   if (!tokens.require(tok_colon, msg_exp_colon) || !tokens.require_name(state)) return;
   if (state == "enable") {
     error_position = at;
@@ -51,7 +51,7 @@ void opencl_extension_pragma(pragma_tokens& tokens) {
     if (extension != ext_count) disable_opencl_extension(extension);
     else diag_at(diag.strict_mode_severity, msg_opencl_unrecognized_extension_ignore, at);
   } else {
-    error_at(msg_bad_token, at);
+    error_at(msg_bad_token, tokens.name_position);
   }
 }
 

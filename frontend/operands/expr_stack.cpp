@@ -1,5 +1,7 @@
 #include "frontend/operands/expr_stack.h"
 
+#include <exception>
+
 #include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/entity.h"
@@ -103,6 +105,7 @@ full_expr_context::full_expr_context(expr_kind kind) : outer_(exprs.expr_stack_t
 }
 
 full_expr_context::~full_expr_context() {
+  if (std::uncaught_exceptions()) return;                // the whole run ends here, whatever else is open
   if (collects_temporaries(entry_.expr_kind)) pop_object_lifetime();
   pop_expr_stack();
   exprs.expr_stack_top = outer_;

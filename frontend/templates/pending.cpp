@@ -184,11 +184,12 @@ static void dump_hash_statistics(const template_symbol_supplement& t) {
 }
 
 // template <int N> int f() { return f<N + 1>(); }. Each instance may ask for two others, so the first one that is too
-// deep ends it all. Functions wait in a list where classes nest on the stack: they may go deeper.
+// deep ends it all. Functions wait in a list where classes nest on the stack: they may go deeper. There is an end
+// even where the user sets no limit.
 static bool is_too_deep(const needed_instance& needed) {
-  constexpr int64_t kTimesAsDeepAsClasses = 8;
-  if (opt.pending_instantiations_limit < 0 || needed.depth < kTimesAsDeepAsClasses * opt.pending_instantiations_limit)
-    return false;
+  constexpr uint32_t kTimesAsDeepAsClasses = 8, kLargestLimit = 128;
+  const uint32_t limit = std::min(uint32_t(opt.pending_instantiations_limit), kLargestLimit);  // -1: the largest
+  if (needed.depth < kTimesAsDeepAsClasses * limit) return false;
   error_at(msg_excessive_instantiation_recursion, needed.at, needed.symbol);
   symbols.needed_instances.clear();
   return true;
