@@ -115,8 +115,8 @@ class SCCFG {
 
   // New regions, in front of `inst` in `block` or at its end. See region.h.
   IfThenElse* CreateIfThenElse(SCBlock* block, SCInst* inst);
-  IfWithBreak* CreateIfWithBreak(WhileLoop* loop, SCBlock* block, SCInst* inst);
   WhileLoop* CreateWhileLoop(SCBlock* block, SCInst* inst, bool withExitEdge);
+  IfWithBreak* CreateIfWithBreak(WhileLoop* loop, SCBlock* block);   // at its end
 
   // Copies of blocks, with their regions, between `at` and its successor. The maps take old → new.
   void CloneBlocks(const Vector<SCBlock*>& list, SCBlock* at, SCBlock* first, SCBlock* last,
@@ -157,11 +157,11 @@ class SCCFG {
   // the table that source j points to, more are the value itself.
   void LoadSourceToScalar(SCInst* inst, uint32_t i, uint32_t j, uint32_t size);
   // Runs the instructions from first to last once for each distinct value of first's source i, which they then read
-  // as a scalar. False when it is one already. With the exit edge, the loop's header leads to its exit, too.
-  bool CreateWaterfallLoop(SCInst* first, SCInst* last, uint32_t i, bool withExitEdge);
-  // The mask of lanes whose vector value equals the scalar one; `dwords` of each, from the sources' first bytes.
-  SCInst* EmitLaneMatchMask(const SCSource& scalar, const SCSource& vector, uint32_t dwords, SCBlock* block,
-                            SCInst* before);
+  // as a scalar. False when it is one already.
+  bool CreateWaterfallLoop(SCInst* first, SCInst* last, uint32_t i);
+  // The mask of lanes whose vector value equals the scalar one; `dwords` of each, from the sources' first bytes. At the
+  // end of the block.
+  SCInst* EmitLaneMatchMask(const SCSource& scalar, const SCSource& vector, uint32_t dwords, SCBlock* block);
 };
 
 }  // namespace sc

@@ -377,13 +377,13 @@ void SCInst::RemoveSrc(uint32_t i) {
   compiler()->isClean = false;
 }
 
-void SCInst::SwapSrcs(uint32_t i, uint32_t j) {
-  const SCSource first = srcs_[i], second = srcs_[j];
-  PutSrc(i, second.opnd, second.size, second.subloc);
-  PutSrc(j, first.opnd, first.size, first.subloc);
+void SCInst::SwapSrcs() {
+  const SCSource first = srcs_[0], second = srcs_[1];
+  PutSrc(0, second.opnd, second.size, second.subloc);
+  PutSrc(1, first.opnd, first.size, first.subloc);
   if (SCInstVectorAlu* alu = AsVectorAlu())
     for (uint8_t* mask : {&alu->srcNeg, &alu->srcAbs, &alu->srcSignExtend, &alu->srcZeroExtend})
-      if ((*mask >> i ^ *mask >> j) & 1) *mask ^= 1u << i | 1u << j;
+      if ((*mask ^ *mask >> 1) & 1) *mask ^= 3;
 }
 
 void SCInst::SetSrcImmSized(uint32_t i, uint64_t value, uint32_t size) {

@@ -91,8 +91,7 @@ class SCInst : public DListNode {
   static SCInst* Create(Compiler* compiler, uint32_t opcode);
   static SCInst* Create(Arena* arena, uint32_t opcode);
   static SCInst* CreateWithId(Arena* arena, uint32_t opcode, uint32_t id);
-  // Writes a new vector temporary of that many dwords.
-  static SCInst* CreateWithVectorTemp(Compiler* compiler, uint32_t opcode);   // of one dword
+  static SCInst* CreateWithVectorTemp(Compiler* compiler, uint32_t opcode);   // writes a new one, of one dword
 
   // Copies have new ids and stand in no block.
   SCInst* Clone(Arena* arena) const;   // opcode, flags and class fields; no operands
@@ -158,7 +157,7 @@ class SCInst : public DListNode {
   void SetSrcSize(uint32_t i, uint32_t size) { srcs_[i].size = size; }
   void SetSrcSublocField(uint32_t i, uint32_t subloc) { srcs_[i].subloc = subloc; }
   void RemoveSrc(uint32_t i);                    // later ones move down with their modifiers
-  void SwapSrcs(uint32_t i, uint32_t j);         // … and these change places
+  void SwapSrcs();                               // the first two change places, with theirs
 
   void SetSrcImm(uint32_t i, uint32_t value) { SetSrcImmSized(i, value, 4); }
   void SetSrcImm16(uint32_t i, uint16_t value) { SetSrcImmSized(i, value, 2); }

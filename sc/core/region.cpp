@@ -189,8 +189,8 @@ IfThenElse* SCCFG::CreateIfThenElse(SCBlock* block, SCInst* inst) {
   return chain.Hold(new (compiler->compileArena()) IfThenElse(header, join), 4, chain.parent);
 }
 
-IfWithBreak* SCCFG::CreateIfWithBreak(WhileLoop* loop, SCBlock* block, SCInst* inst) {
-  Chain chain(this, block, inst, 3);
+IfWithBreak* SCCFG::CreateIfWithBreak(WhileLoop* loop, SCBlock* block) {
+  Chain chain(this, block, nullptr, 3);
   SCBlock *header = chain.blocks[0], *leave = chain.blocks[1], *join = chain.blocks[2];
   leave->RemoveEdge(join);
   leave->AddEdge(loop->exit);

@@ -173,11 +173,12 @@ SCShaderInfoPS::SCShaderInfoPS(Compiler* c) : SCShaderInfo(c) {
     }
 }
 
-uint32_t SCShaderInfoPS::AssignInputSlots(uint32_t next, int32_t registers[15]) {
+uint32_t SCShaderInfoPS::AssignInputSlots(int32_t registers[15]) {
   // The hardware wants to deliver some weights; for w of the position, some in perspective.
   constexpr uint32_t kCenter = 1 << 1, kPerspective = 0x47, kW = 1 << 3;
   if (!interpolationMask || (positionMask & kW && !(interpolationMask & kPerspective))) interpolationMask |= kCenter;
   for (uint32_t i = 0; i < 15; ++i) registers[i] = -1;
+  uint32_t next = 0;
   auto take = [&](bool used, uint32_t slot, uint32_t width) {
     if (used) registers[slot] = next, next += width;
   };

@@ -235,10 +235,10 @@ class SCShaderInfoPS : public SCShaderInfo {
   explicit SCShaderInfoPS(Compiler* compiler);
   uint32_t FillOutput(SCShaderOutput* output) override;
   void WriteInterfaceMappings() override;
-  // The hardware delivers the inputs in use packed, from register `next` on; -1 for the others. Slots are the
+  // The hardware delivers the inputs in use packed, from register 0 on; -1 for the others. Slots are the
   // markers' values: 0 to 3 position, 4 line stipple, 5 coverage, 6 front face, 7 ancillary, 8 to 14 as in
   // interpolationMask. Answers the register behind the last one.
-  uint32_t AssignInputSlots(uint32_t next, int32_t registers[15]);
+  uint32_t AssignInputSlots(int32_t registers[15]);
   void ClearInputUsage(uint32_t slot);   // of an input that nothing reads any longer
 
   bool needsWholeQuads = false;           // lanes that only help their neighbours go on behind a kill

@@ -65,9 +65,8 @@ void SCCFG::LoadSourceToScalar(SCInst* inst, uint32_t i, uint32_t j, uint32_t si
   inst->SetSrc(i, load->GetDst());
 }
 
-SCInst* SCCFG::EmitLaneMatchMask(const SCSource& scalar, const SCSource& vector, uint32_t dwords, SCBlock* block,
-                                 SCInst* before) {
-  const Placer placer = {block, before};
+SCInst* SCCFG::EmitLaneMatchMask(const SCSource& scalar, const SCSource& vector, uint32_t dwords, SCBlock* block) {
+  const Placer placer = {block, nullptr};
   const uint32_t maskSize = RegisterKindSize(kind::MaskTemp);
   SCInst* mask = nullptr;
   for (uint32_t d = 0, step; d < dwords; d += step) {
@@ -89,11 +88,11 @@ SCInst* SCCFG::EmitLaneMatchMask(const SCSource& scalar, const SCSource& vector,
   return mask;
 }
 
-bool SCCFG::CreateWaterfallLoop(SCInst* first, SCInst* last, uint32_t i, bool withExitEdge) {
+bool SCCFG::CreateWaterfallLoop(SCInst* first, SCInst* last, uint32_t i) {
   if (!first->GetSrc(i) || !first->GetSrc(i)->IsVectorRegister()) return false;
-  WhileLoop* loop = CreateWhileLoop(first->block, first, withExitEdge);
+  WhileLoop* loop = CreateWhileLoop(first->block, first, false);
   SCBlock* body = loop->entry->GetSuccessor(0);
-  IfWithBreak* match = CreateIfWithBreak(loop, body, nullptr);
+  IfWithBreak* match = CreateIfWithBreak(loop, body);
   SCBlock* leave = match->entry->GetSuccessor(0);
 
   // Whoever among them reads the same value reads the scalar. Another one's value may still differ between lanes, and
@@ -114,7 +113,7 @@ bool SCCFG::CreateWaterfallLoop(SCInst* first, SCInst* last, uint32_t i, bool wi
     inst->flags |= SCFlagCrossLane;
   }
 
-  SCInst* mask = EmitLaneMatchMask(scalar, vector, vector.Dwords(), body, nullptr);
+  SCInst* mask = EmitLaneMatchMask(scalar, vector, vector.Dwords(), body);
   SCInst* branch = SCInst::Create(compiler, op::IF_TRUE);
   branch->SetSrc(0, mask->GetDst());
   match->entry->Append(branch);

@@ -84,7 +84,7 @@ class SCAssembler : public SCInstVisitor, public SCEmitListener {
   // ---- Branches (layout.cpp)
   static SCBlock* GetJumpTarget(const SCInst* inst);
   void AddJump(SCInst* inst, SCBlock* to);
-  void AddShortCut(hw::Inst branch, SCBlock* to);
+  void AddShortCut(SCBlock* to);     // when SCC is 0
   void Layout();
   uint32_t PlaceBlocks();
   bool LengthenJumps();

@@ -74,9 +74,9 @@ void SCAssembler::AddJump(SCInst* inst, SCBlock* to) {
   jumps_.PushBack(jump);
 }
 
-void SCAssembler::AddShortCut(hw::Inst branch, SCBlock* to) {
+void SCAssembler::AddShortCut(SCBlock* to) {
   jumps_.PushBack({nullptr, to->id, emitter_->endIndex, 1, emitter_->endIndex, true});
-  emitter_->EncodeSOPP(branch, 0);
+  emitter_->EncodeSOPP(hw::s_cbranch_scc0, 0);
 }
 
 // Gives blocks and jumps their addresses; returns the program's size.

@@ -95,7 +95,7 @@ void SCAssembler::EncodeKill(const SCInst* inst) {
   emitter_->EncodeSOP2(hw::s_andn2_b64, lanes, EncodeScalarSrc(inst, 1), EncodeScalarSrc(inst, 0));
   SCBlock* exit = compiler->cfg->GetMainExitBlock();
   if (!inst->GetNextInst() && block_->GetSuccessor(0) == exit) return;
-  AddShortCut(hw::s_cbranch_scc0, exit);
+  AddShortCut(exit);
   const FuncRegion* function = block_->GetFuncRegion();
   if (!function || !function->isMain) return;
   emitter_->EncodeSOP2(hw::s_and_b64, exec, exec, lanes);

@@ -179,7 +179,7 @@ class Division : public Steps {
     e.Insert(inst_);
     WhileLoop* loop = e.compiler->cfg->CreateWhileLoop(inst_->block, inst_, false);
     e.changedGraph = true;
-    IfWithBreak* done = e.compiler->cfg->CreateIfWithBreak(loop, loop->entry->GetSuccessor(0), nullptr);
+    IfWithBreak* done = e.compiler->cfg->CreateIfWithBreak(loop, loop->entry->GetSuccessor(0));
 
     SCInst *place = Do(PHI, first), *quotient = Do(PHI, 0), *rest = Do(PHI, x);
     e.list.AppendAllToAndClear(loop->entry);

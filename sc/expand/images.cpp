@@ -270,7 +270,7 @@ void ExpandImage(Expander& e, SCInst* inst) {
 void LoadDescriptor(Expander& e, SCInst* inst, int32_t i, int32_t table, uint32_t bytes) {
   if (i < 0 || uint32_t(i) >= inst->GetSrcCount()) return;
   SCCFG* cfg = e.compiler->cfg;
-  if (cfg->CreateWaterfallLoop(inst, inst, i, false)) e.changedGraph = true;
+  if (cfg->CreateWaterfallLoop(inst, inst, i)) e.changedGraph = true;
   cfg->LoadSourceToScalar(inst, i, table, bytes);
 }
 

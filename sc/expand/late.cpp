@@ -19,7 +19,7 @@ void ExpandNonUniformClause(Expander& e, SCInst* note) {
     end = end->GetNextInst();
   if (!end || end == first) e.compiler->FatalError(SCFatalInternal);
   SCInst* last = end->GetPrevInst();
-  e.changedGraph |= e.compiler->cfg->CreateWaterfallLoop(first, last, note->GetSrc(0)->immLow, false);
+  e.changedGraph |= e.compiler->cfg->CreateWaterfallLoop(first, last, note->GetSrc(0)->immLow);
   note->Remove();
   end->Remove();
 }

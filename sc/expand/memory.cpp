@@ -244,7 +244,7 @@ void ExpandReceiveLane(Expander& e, SCInst* inst) {
     e.list.Append(DS_BPERMUTE_B32, To(inst), address, SrcOf(inst, 0),
                   Set(&SCInstDataShareAtomic::fromAll, receive->noLaneTest));
   } else {
-    if (lane->IsVectorRegister()) e.changedGraph |= e.compiler->cfg->CreateWaterfallLoop(inst, inst, 1, false);
+    if (lane->IsVectorRegister()) e.changedGraph |= e.compiler->cfg->CreateWaterfallLoop(inst, inst, 1);
     SCInst* read = e.list.Append(V_READLANE_B32, ScalarTemp(), SrcOf(inst, 0), SrcOf(inst, 1));
     e.list.Append(V_MOV_B32, To(inst), read)->flags |= SCFlagCrossLane;
   }

@@ -21,12 +21,11 @@ IRCFG::IRCFG(Compiler* owner)
 // ---- Making code
 
 IRInst* IRCFG::NewInst(uint32_t opcode, VRegInfo* dst, uint32_t mask, VRegInfo* src1, uint32_t swizzle1, VRegInfo* src2,
-                       uint32_t swizzle2, VRegInfo* src3, uint32_t swizzle3) {
+                       uint32_t swizzle2) {
   IRInst* inst = NewInst(opcode);
   if (dst) inst->SetDst(dst, mask);
   if (src1) inst->SetSrc(1, src1, swizzle1);
   if (src2) inst->SetSrc(2, src2, swizzle2);
-  if (src3) inst->SetSrc(3, src3, swizzle3);
   return inst;
 }
 

@@ -131,8 +131,7 @@ class IRCFG {
   // ---- Making code
   IRInst* NewInst(uint32_t opcode) { return IRInst::Create(compiler, opcode); }
   IRInst* NewInst(uint32_t opcode, VRegInfo* dst, uint32_t mask, VRegInfo* src1 = nullptr,
-                  uint32_t swizzle1 = kIdentitySwizzle, VRegInfo* src2 = nullptr, uint32_t swizzle2 = kIdentitySwizzle,
-                  VRegInfo* src3 = nullptr, uint32_t swizzle3 = kIdentitySwizzle);
+                  uint32_t swizzle1 = kIdentitySwizzle, VRegInfo* src2 = nullptr, uint32_t swizzle2 = kIdentitySwizzle);
   VRegInfo* NewTemp();               // numbers that IL doesn't use: from -1 downwards
   int32_t NewTempNumber() { return nextTempNumber_--; }
   // To the block's end, with its operands resolved. Behind a break or a continue nothing runs: it isn't placed.

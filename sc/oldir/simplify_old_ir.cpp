@@ -312,10 +312,11 @@ class Simplifier {
     Become(inst, IrMovFloat, &source, 1);
     ReadThrough(inst, 1);
   }
-  void SetLiteral(IRInst* inst, uint32_t i, const uint32_t (&values)[4], IRLiteral::Kind kind = IRLiteral::Integer) {
+  void SetLiteral(IRInst* inst, uint32_t i, const uint32_t (&values)[4]) {
     IRInstOperand& source = inst->operand(i);
     source = IRInstOperand();
     source.swizzle = IdentitySwizzleForMask(inst->GetDstMask());
+    constexpr IRLiteral::Kind kind = IRLiteral::Integer;
     inst->SetSrcConstant(i, {{kind, values[0]}, {kind, values[1]}, {kind, values[2]}, {kind, values[3]}});
   }
   void BecomeLiteral(IRInst* inst, const uint32_t (&values)[4]) {

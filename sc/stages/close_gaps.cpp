@@ -109,7 +109,7 @@ void NumberAttributes(SCCFG* cfg, SCShaderInfoPS* info) {
   for (uint32_t slot = 0; slot < kSlots; ++slot)
     if (!(left >> slot & 1)) info->ClearInputUsage(slot);
   int32_t registers[kSlots];
-  info->numVgprs = info->AssignInputSlots(0, registers);
+  info->numVgprs = info->AssignInputSlots(registers);
   if (info->numVgprs > cfg->compiler->targetInfo->GetVgprBudget()) cfg->compiler->FatalError(SCFatalInputRegisters);
   const int32_t behind = info->UsesParamSlots() ? std::min(info->maxInputIndex + 1, 1) : info->maxInputIndex + 1;
   info->paramGen = 0;

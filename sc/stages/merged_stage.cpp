@@ -186,7 +186,7 @@ void SCMergedStageSetup::FindOwners() {
   block_ = loop->entry;
   SCInst* place = Emit(op::PHI, VectorTemp(), index);
   block_ = loop->entry->GetSuccessor(0);
-  IfWithBreak* found = cfg_->CreateIfWithBreak(loop, block_, nullptr);
+  IfWithBreak* found = cfg_->CreateIfWithBreak(loop, block_);
   SCInst* entry = Emit(op::V_LSHL_B32, VectorTemp(), Emit(op::V_AND_B32, VectorTemp(), place, kEntries - 1), 2);
   SCInst* other = Emit(op::DS_CMPSWAP_RTN_B32, VectorTemp(), Register{kind::LdsState, 4, 0}, entry, 0, own, state_,
                        Set(&SCInstDataShare::offset0, lds_ + kTable));

@@ -218,7 +218,7 @@ class IfSplitter {
       next = phi->GetNextInst();
       if (PlaceOf(phi) != Moves) continue;
       for (uint32_t arm : {0, 1}) pass(phi, join_->GetPredIndex(arms_[arm]), arm);
-      if (join_->GetPredIndex(arms_[0]) != second->exit->GetPredIndex(to[0])) phi->SwapSrcs(0, 1);
+      if (join_->GetPredIndex(arms_[0]) != second->exit->GetPredIndex(to[0])) phi->SwapSrcs();
       move(phi, second->exit);
     }
   }

@@ -30,7 +30,7 @@ class SCLiveInList {
     value->reg = next;
     next += value->Dwords();
   }
-  void Skip(uint32_t count) { next += count; }   // filled, but not used
+  void Skip() { ++next; }   // a register that is filled, but not used
 
   uint32_t next;
 };

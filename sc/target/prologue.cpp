@@ -42,41 +42,41 @@ void SCTargetInfo::CollectLiveIns(uint32_t mode, SCLiveInList& liveIns) {
     case SCModeVertex: {
       const SCVertexCopy* copied = compiler_->copied;
       const bool hasStreams = compiler_->shaderInfo->HasStreamOut() || (copied && copied->hasSeveral());
-      if ((hasStreams || (isDomain && offChip)) && !from[HwStreamOutInfo]) liveIns.Skip(1);
+      if ((hasStreams || (isDomain && offChip)) && !from[HwStreamOutInfo]) liveIns.Skip();
       append({from[HwStreamOutInfo]});
-      if (hasStreams && !from[HwStreamOutIndex]) liveIns.Skip(1);
+      if (hasStreams && !from[HwStreamOutIndex]) liveIns.Skip();
       append({from[HwStreamOutIndex], from[HwStreamOutOffset], from[HwStreamOutOffset + 1], from[HwStreamOutOffset + 2],
               from[HwStreamOutOffset + 3], from[HwOffChip]});
-      if (isDomain && offChip && !from[HwOffChip]) liveIns.Skip(1);
+      if (isDomain && offChip && !from[HwOffChip]) liveIns.Skip();
       return append({from[HwWaveCount], from[HwParameterRegion], known.scratchOffset});
     }
     case SCModePixel:
-      if (!from[HwParameters]) liveIns.Skip(1);
+      if (!from[HwParameters]) liveIns.Skip();
       append({from[HwParameters], from[HwWaveCount]});
-      if (from[HwOverlaps] && !from[HwOrdering]) liveIns.Skip(1);
+      if (from[HwOverlaps] && !from[HwOrdering]) liveIns.Skip();
       append({from[HwOrdering]});
-      if (from[HwOrdering] && !from[HwOverlaps]) liveIns.Skip(1);
+      if (from[HwOrdering] && !from[HwOverlaps]) liveIns.Skip();
       return append({from[HwOverlaps], known.scratchOffset});
     case SCModeCompute: return append({from[HwGroupIds], from[HwGroupSize], known.scratchOffset});
     case SCModeExport:
       if (isDomain && offChip) {
         for (SCHwValue which : {HwOffChip, SCHwValue(HwStreamOutInfo)})
           if (from[which]) liveIns.Append(from[which]);
-          else liveIns.Skip(1);
+          else liveIns.Skip();
       }
-      if (!from[HwRingDescriptor]) liveIns.Skip(1);
+      if (!from[HwRingDescriptor]) liveIns.Skip();
       return append({from[HwRingDescriptor], known.scratchOffset});
     case SCModeGeometry:
-      if (!from[HwRingDescriptor]) liveIns.Skip(1);
+      if (!from[HwRingDescriptor]) liveIns.Skip();
       append({from[HwRingDescriptor]});
       if (from[HwMessageWave]) liveIns.Append(from[HwMessageWave]->GetSrcDefInst(0));
-      else liveIns.Skip(1);
+      else liveIns.Skip();
       return append({known.scratchOffset});
     case SCModeLocal: return append({known.scratchOffset});
     case SCModeHull:
-      if (offChip && !from[HwOffChip]) liveIns.Skip(1);
+      if (offChip && !from[HwOffChip]) liveIns.Skip();
       append({from[HwOffChip]});
-      if (!from[HwTessFactors]) liveIns.Skip(1);
+      if (!from[HwTessFactors]) liveIns.Skip();
       return append({from[HwTessFactors], known.scratchOffset});
   }
 }

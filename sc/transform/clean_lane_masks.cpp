@@ -54,7 +54,7 @@ class LaneMaskCleaner {
     for (SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts)
         if (!inst->IsLive()) continue;
-        else if (IsMoveTo(inst, kind::Exec)) RestoreOnce(inst);
+        else if (IsMoveToExec(inst)) RestoreOnce(inst);
         else if (WritesExec(inst)) Join(inst);
         else if (inst->opcode == op::BREAK || inst->opcode == op::CONTINUE) LeaveByCondition(inst);
     FindWanted();
@@ -68,8 +68,8 @@ class LaneMaskCleaner {
   bool Overlap(const SCOperand* a, const SCOperand* b) const {
     return a == b || (a->kind == kind::Sgpr && b->kind == kind::Sgpr && a->reg < b->reg + 2 && b->reg < a->reg + 2);
   }
-  static bool IsMoveTo(const SCInst* inst, uint32_t kind) {
-    return inst && inst->opcode == op::S_MOV_B64 && inst->GetDst() && inst->GetDst()->kind == kind;
+  static bool IsMoveToExec(const SCInst* inst) {
+    return inst && inst->opcode == op::S_MOV_B64 && inst->GetDst() && inst->GetDst()->kind == kind::Exec;
   }
 
   // ---- Two instructions in a row that one can stand for
@@ -77,7 +77,7 @@ class LaneMaskCleaner {
     if (inst->opcode != op::S_AND_B64 && inst->opcode != op::S_ANDN2_B64) return;
     SCInst* before = inst->GetPrevInst();
     // EXEC := s; EXEC := EXEC & c
-    if (IsMoveTo(before, kind::Exec) && !ReadsExec(before) && inst->GetSrc(0)->kind == kind::Exec &&
+    if (IsMoveToExec(before) && !ReadsExec(before) && inst->GetSrc(0)->kind == kind::Exec &&
         inst->GetSrc(1)->kind != kind::Exec) {
       inst->ReplaceSrcOperand(0, before->GetSrc(0));
       before->Remove();
@@ -113,10 +113,10 @@ class LaneMaskCleaner {
   // EXEC := s; …; EXEC := s, and neither has changed in between
   void RestoreOnce(SCInst* restore) {
     const SCSource& saved = restore->src(0);
-    if (!IsMoveTo(restore, kind::Exec) || !IsMask(saved.opnd)) return;
+    if (!IsMoveToExec(restore) || !IsMask(saved.opnd)) return;
     uint32_t left = 50;
     for (const SCInst* before = GetPrevious(restore, true); before && left; before = GetPrevious(before, true), --left) {
-      const SCOperand* other = IsMoveTo(before, kind::Exec) ? before->GetSrc(0) : nullptr;
+      const SCOperand* other = IsMoveToExec(before) ? before->GetSrc(0) : nullptr;
       if (other && other->kind == saved.opnd->kind && other->reg == saved.opnd->reg && before->src(0).subloc == saved.subloc)
         return restore->Remove();
       if (WritesExec(before) || Changes(before, saved.opnd)) return;
@@ -152,7 +152,7 @@ class LaneMaskCleaner {
     if (compiler_->hasRegisters) return false;
     const SCInst* restore = GetPrevious(save);
     while (restore && !DependsOnExec(restore) && !WritesExec(restore)) restore = GetPrevious(restore);
-    if (!IsMoveTo(restore, kind::Exec) || restore->GetSrc(0)->kind != kind::MaskTemp) return false;
+    if (!IsMoveToExec(restore) || restore->GetSrc(0)->kind != kind::MaskTemp) return false;
     SCOperand* saved = restore->GetSrc(0);
     if (uint32_t(saved->reg) < changes_.size() && changes_[saved->reg]) return false;
     while (!save->GetDst()->uses.empty()) {

@@ -123,7 +123,7 @@ bool SCLegalizer::ExchangeSources(SCInstVectorAlu* inst) const {
       return false;
     inst->SetOpcode(reversed);
   }
-  inst->SwapSrcs(0, 1);
+  inst->SwapSrcs();
   return true;
 }
 
@@ -209,7 +209,7 @@ void SCLegalizer::ChangeOperation(SCInstVectorAlu* inst, uint32_t opcode, bool e
   inst->SetOpcode(opcode);
   inst->kind = inst->row().kind;
   assert(inst->Is<SCInstVectorOp2>() || inst->Is<SCInstVectorOp3WithTwoOperands>());
-  if (exchange) inst->SwapSrcs(0, 1);
+  if (exchange) inst->SwapSrcs();
   inst->Accept(this);
 }
 

@@ -694,7 +694,7 @@ void IRTranslator::FinishStage() {
     info->posFloatLocation = info->positionAtSample ? 2 : 1;
   }
   int32_t registers[15];
-  info->AssignInputSlots(0, registers);
+  info->AssignInputSlots(registers);
   for (uint32_t slot = 0; slot < 15; ++slot)
     if (slots_[slot]) slots_[slot]->GetDst()->reg = registers[slot];
 }

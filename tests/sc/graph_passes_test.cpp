@@ -38,7 +38,7 @@ struct Case {
 
 void loopOverDescriptors(SCCFG* cfg) {
   SCInst* load = cfg->GetMainEntryBlock()->GetFirstInst()->GetNextInst();
-  cfg->CreateWaterfallLoop(load, load, 2, false);
+  cfg->CreateWaterfallLoop(load, load, 2);
 }
 void splitHalves(SCCFG* cfg) {
   for (SCInst* inst : cfg->GetMainEntryBlock()->insts) SplitHalfUsedPacked(inst);
@@ -215,7 +215,7 @@ void LoopOverAddresses(SCCFG* cfg, std::mt19937& random) {
   for (SCBlock* block : cfg->blocks)
     for (SCInst* inst : block->insts)
       if (inst->opcode == op::BUFFER_STORE_DWORD && random() % 4 == 0) store = inst;
-  if (store) cfg->CreateWaterfallLoop(store, store, 0, false);
+  if (store) cfg->CreateWaterfallLoop(store, store, 0);
 }
 
 // In any order, again and again.

@@ -272,7 +272,7 @@ TEST_F(Graph, NewRegions) {
   WhileLoop* inner = cfg->CreateWhileLoop(loop->entry->succs[0], nullptr, false);
   EXPECT_EQ(2u, inner->entry->GetLoopValue());
   EXPECT_EQ(nullptr, inner->exit->dom.parent);
-  IfWithBreak* leave = cfg->CreateIfWithBreak(inner, inner->entry->succs[0], nullptr);
+  IfWithBreak* leave = cfg->CreateIfWithBreak(inner, inner->entry->succs[0]);
   leave->entry->Append(SCInst::Create(&compiler, op::IF_TRUE));
   EXPECT_EQ(leave->entry->succs[0], inner->exit->dom.parent);
   ExpectSound();

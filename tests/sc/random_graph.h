@@ -234,7 +234,7 @@ class RandomGraph {
   // Leaves the loop, or this round of it.
   sc::SCBlock* Leave(sc::SCBlock* block, Where where) {
     using namespace sc;
-    IfWithBreak* leave = cfg_->CreateIfWithBreak(where.loop, block, nullptr);
+    IfWithBreak* leave = cfg_->CreateIfWithBreak(where.loop, block);
     const SCBlock* behind = leave->exit->succs[0];
     leave->parent = behind->region->entry == behind ? behind->region->parent : behind->region;
     Branch(leave->entry, AnyTest(where.uniform));
@@ -256,7 +256,7 @@ class RandomGraph {
     const Register counter = uniform ? Scalar(scalars_++) : Vector(vectors_++);
     Place(before, uniform ? op::S_MOV_B32 : op::V_MOV_B32, counter, 0);
     Place(body, uniform ? op::S_ADD_U32 : op::V_ADD_U32, counter, Read(counter), 1);
-    IfWithBreak* end = cfg_->CreateIfWithBreak(loop, body, nullptr);
+    IfWithBreak* end = cfg_->CreateIfWithBreak(loop, body);
     const uint32_t rounds = 2 + Below(3);
     loop->unrollSetting = Below(5) - 1;
     Branch(end->entry, {counter, rounds, CondGreater, op::IF_TRUE});

@@ -160,7 +160,7 @@ b0 in main:
   EXPECT_FALSE(last->HasReaders());
   cfg->GetMainEntryBlock()->InsertAfter(last, second);
   EXPECT_TRUE(last->HasReaders());
-  second->SwapSrcs(0, 1);
+  second->SwapSrcs();
   second->RemoveSrc(0);
   ASSERT_EQ(1u, last->GetDst()->uses.size());
   EXPECT_TRUE((last->GetDst()->uses[0] == SCUse{second, 0}));
@@ -509,8 +509,8 @@ TEST_F(Clean, RemovedPixelInputs) {
 
   int32_t registers[15];
   info.interpolationMask = 0x48;
-  EXPECT_EQ(12u, info.AssignInputSlots(3, registers));
-  const int32_t expected[15] = {8, 9, -1, 10, -1, -1, 11, -1, -1, -1, -1, 6, -1, -1, 3};
+  EXPECT_EQ(9u, info.AssignInputSlots(registers));
+  const int32_t expected[15] = {5, 6, -1, 7, -1, -1, 8, -1, -1, -1, -1, 3, -1, -1, 0};
   EXPECT_TRUE(std::equal(expected, expected + 15, registers));
 }
 

@@ -124,7 +124,7 @@ class SCOSR {
     SCInst* product = Build(compiler_, op::PHI, VectorTemp(), Multiply(counter->src(1 - back_), factor));
     SCInst* next = Build(compiler_, op::V_ADD_I32, VectorTemp(), product, Multiply(factor, step_));
     product->SetSrc(1, next->GetDst());
-    if (back_ == 0) product->SwapSrcs(0, 1);
+    if (back_ == 0) product->SwapSrcs();
     header_->InsertAfterPhis(product);
     loop_->latch->InsertBeforeBranch(next);
     reductions_.PushBack({counter, variable, constant, product->GetDst()});
