@@ -68,6 +68,10 @@ static void discard_unevaluated_scope_entries(const expr_stack_entry& entry) {
 
 void pop_expr_stack() {
   expr_stack_entry& entry = *exprs.expr_stack_top;
+  if (std::uncaught_exceptions()) {                      // the whole run ends here, whatever else is open
+    exprs.expr_stack_top = entry.previous;
+    return;
+  }
   finish_expression_references(nullptr);
   exprs.pending_ref_entries = entry.saved_pending_refs;
   if (entry.expr_kind == ek_unevaluated && !entry.potentially_evaluated && !entry.unevaluated_cleanup_deferred &&
@@ -105,8 +109,7 @@ full_expr_context::full_expr_context(expr_kind kind) : outer_(exprs.expr_stack_t
 }
 
 full_expr_context::~full_expr_context() {
-  if (std::uncaught_exceptions()) return;                // the whole run ends here, whatever else is open
-  if (collects_temporaries(entry_.expr_kind)) pop_object_lifetime();
+  if (collects_temporaries(entry_.expr_kind) && !std::uncaught_exceptions()) pop_object_lifetime();
   pop_expr_stack();
   exprs.expr_stack_top = outer_;
 }
