@@ -93,7 +93,7 @@ SCFloatModes FloatModesOf(const SCInstVectorAlu* inst) {
   SCFloatModes modes;
   modes.SetDenormals(kept, kept);
   for (FloatRules* rules : {&modes.f16, &modes.f32, &modes.f64}) rules->round = inst->roundMode, rules->ieee = ieee;
-  modes.f16.overflowToMax = inst->highHalfMode == 1 && inst->row().dstSize == 2;
+  modes.f16.overflowToMax = inst->highHalfMode == 1 && inst->UsesF16Mode();
   modes.AdaptTo(compiler->targetInfo);
   if (inst->outputModifier) modes.f32.denormOut = modes.f64.denormOut = false;   // chips scale nothing else
   if (inst->opcode == op::V_FRACT_RAW_F32 || inst->opcode == op::V_FRACT_RAW_F64)

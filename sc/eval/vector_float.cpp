@@ -276,6 +276,12 @@ bool EvaluateFloat(const SCOperation& o, SCValue* result) {
   };
   const uint64_t infinity16 = h.overflowToMax ? Float16::kMax : Float16::kInfinity;
 
+  // Without sums of halves, a product with a sum is rounded as a float first, fused or not.
+  auto product16 = [&] {
+    s = flushing(s);
+    return f16(narrow(Float32::Add(Float32::Mul(widen(a & 0xFFFF), widen(b & 0xFFFF), s), widen(c & 0xFFFF), s)));
+  };
+
   switch (o.opcode) {
     // ---- Sums and products
     case V_ADD_F16: return f16(Float16::Add(a, b, h));
@@ -285,7 +291,8 @@ bool EvaluateFloat(const SCOperation& o, SCValue* result) {
     case V_MUL_F32: return f32(Float32::Mul(a, b, s));
     case V_MUL_F64: return f64(Float64::Mul(a, b, d));
     case V_MUL_LEGACY_F32: return f32(Float32::Fma(a, b, 0, s, 0, true));
-    case V_FMA_F16: case V_FMA_LEGACY_F16: return f16(Float16::Fma(a, b, c, h));
+    case V_FMA_F16: case V_FMA_LEGACY_F16:
+      return o.modes.widensHalves ? product16() : f16(Float16::Fma(a, b, c, h));
     case V_FMA_F32: return f32(Float32::Fma(a, b, c, s));
     case V_FMA_F64: return f64(Float64::Fma(a, b, c, d));
     case V_MAD_F16: h = flushing(h); [[fallthrough]];

@@ -118,6 +118,7 @@ class Narrow : public Steps {
         SCInstVectorAlu* twin = Do(pair[1 - i])->AsVectorAlu();
         for (uint32_t s = 0; s < inst_->GetNumSrcOperands(); ++s) twin->CopySrcFrom(s, s, inst_);
         CopyModes(old, twin);
+        twin->highHalfMode = old->highHalfMode;
         if (isFloat) twin->denormMode = old->denormMode;
         if (twin->row().keepsHalf && !inst_->row().keepsHalf && e.target->HasSubDwordFeature(SubDwordHalves)) {
           twin->dstWidth = 2;                                // what it leaves as it is must be clear
@@ -168,7 +169,12 @@ class Narrow : public Steps {
       wide->clamp = old->clamp;
       return wide;
     }
-    if (form.result == As::Float) return Do(V_CVT_F16_F32, wide);
+    if (form.result == As::Float) {
+      SCInstVectorAlu* half = Do(V_CVT_F16_F32, wide)->AsVectorAlu();
+      if (inst_->row().usesRoundMode) half->roundMode = old->roundMode, half->denormMode = DenormKeepAll;
+      half->highHalfMode = old->highHalfMode;
+      return half;
+    }
     const bool isSigned = form.result == As::Signed, product = form.wide == V_MAD_U32_U24 || form.wide == V_MUL_U32_U24;
     if (old->clamp || form.source == As::Float) {
       // The nearest number of 16 bits. A difference of unsigned ones may be negative,

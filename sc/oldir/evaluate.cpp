@@ -84,8 +84,11 @@ IrEvaluator::IrEvaluator(Compiler* compiler) : compiler_(compiler), modes_(compi
 // As an instruction made now would have them. IL can ask for others.
 SCFloatModes IrEvaluator::ModesOf(uint32_t machineOpcode, const IRInst* inst) {
   const uint8_t* asked = inst->resultModifiers;
-  const bool down = inst->opcode() == IrFlt32ToFlt16NegInf, up = inst->opcode() == IrFlt32ToFlt16PlusInf;
-  const bool ordinary = !asked[0] && !asked[1] && !asked[2] && !inst->outputShift && !down && !up;
+  const uint32_t own = inst->opcode() == IrFlt32ToFlt16Near      ? RoundNearestEven
+                       : inst->opcode() == IrFlt32ToFlt16NegInf  ? RoundDown
+                       : inst->opcode() == IrFlt32ToFlt16PlusInf ? RoundUp
+                                                                 : RoundNone;
+  const bool ordinary = !asked[0] && !asked[1] && !asked[2] && !inst->outputShift && !own;
   SCFloatModes*& known = modes_.At(machineOpcode);
   if (ordinary && known) return *known;
   SCFloatModes modes;
@@ -97,8 +100,7 @@ SCFloatModes IrEvaluator::ModesOf(uint32_t machineOpcode, const IRInst* inst) {
     modes = FloatModesOf(alu);
   }
   if (ordinary) known = new (compiler_->passArena()) SCFloatModes(modes);
-  if (down) modes.f16.round = RoundDown;
-  if (up) modes.f16.round = RoundUp;
+  if (own) modes.f16.round = own;
   return modes;
 }
 

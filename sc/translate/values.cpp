@@ -35,7 +35,7 @@ SCInst* IRTranslator::New(uint32_t opcode, const IRInst* inst) {
     vector->outputModifier = inst->outputShift;
     if (inst->resultModifiers[1]) vector->denormMode = inst->resultModifiers[1];
     if (inst->resultModifiers[0]) vector->roundMode = inst->resultModifiers[0];
-    if (inst->resultModifiers[2]) vector->highHalfMode = inst->resultModifiers[2];
+    if (inst->resultModifiers[2] && made->UsesF16Mode()) vector->highHalfMode = inst->resultModifiers[2];
   }
   if (const SCCondition condition = ConditionOf(inst->opcode()); condition && made->IsCompare())
     build::Add(made, condition);

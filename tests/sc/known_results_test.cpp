@@ -45,7 +45,7 @@ bool AreTheSame(uint32_t a, uint32_t b, std::string_view name) {
 }
 
 // Results stand behind the inputs: first from memory, then from literals.
-std::vector<uint32_t> Program(uint32_t token, uint32_t sources, const std::vector<Row>& inputs) {
+std::vector<uint32_t> Program(uint32_t token, uint32_t modifiers, uint32_t sources, const std::vector<Row>& inputs) {
   const uint32_t r = il::RegisterTypeBits(reg::r), l = il::RegisterTypeBits(reg::l);
   const auto address = [l](uint32_t i) { return l | (100 + i); };
   std::vector<uint32_t> words = {0, 0x30200, il::IL_dcl_raw_uav, il::IL_dcl_wavesize | 64 << 16};
@@ -58,7 +58,7 @@ std::vector<uint32_t> Program(uint32_t token, uint32_t sources, const std::vecto
     for (const bool isKnown : {false, true}) {
       for (uint32_t i = 0; i < sources; ++i)
         if (!isKnown) add({il::IL_uav_raw_load, r | (1 + i), address(kMostSources * row + i)});
-      add({il::IL_mov, r | 20, address(0), token, r | 20});
+      add({il::IL_mov, r | 20, address(0), token, r | il::kHasModifiers | 20, 0x55 | modifiers});
       for (uint32_t i = 0; i < sources; ++i) words.push_back(isKnown ? l | (kMostSources * row + i) : r | (1 + i));
       add({il::IL_uav_raw_store, il::RegisterTypeBits(47), address(kMostSources * kRows + 2 * row + isKnown), r | 20});
     }
@@ -82,6 +82,8 @@ TEST(IlPrograms, LiteralsGiveWhatLoadedValuesDo) {
   for (uint32_t seed : cases) {
     std::mt19937 random(seed);
     const uint32_t opcode = opcodes[random() % opcodes.size()], control = random() % 2 ? random() % 4 : 0;
+    // How results are rounded, and what becomes of halves that are too large.
+    const uint32_t modifiers = random() % 2 ? 0 : random() % 5 << 13 | random() % 3 << 22;
     const il::OpcodeRow& row = il::GetOpcodeRow(opcode);
     std::vector<Row> inputs(kMostSources * kRows);
     for (Row& input : inputs)
@@ -102,7 +104,7 @@ TEST(IlPrograms, LiteralsGiveWhatLoadedValuesDo) {
     sctest::NamedSwitches switches;
     sctest::ChooseRoute(switches, seed);
     try {
-      GpuKernel kernel(family, Program(opcode | control << 16, row.srcs, inputs), seed / 7 % 2 ? "-O0" : "-O2",
+      GpuKernel kernel(family, Program(opcode | control << 16, modifiers, row.srcs, inputs), seed / 7 % 2 ? "-O0" : "-O2",
                        switches);
       kernel.run(memory, {1, 1, 1}, {1, 1, 1});
     } catch (const std::exception& problem) {
@@ -124,7 +126,7 @@ TEST(IlPrograms, LiteralsGiveWhatLoadedValuesDo) {
           snprintf(text, sizeof text, " (%x %x %x %x)", input[0], input[1], input[2], input[3]);
           sources += text;
         }
-        ADD_FAILURE() << "seed " << seed << ", family " << family << ": " << row.name << " control " << control
+        ADD_FAILURE() << "seed " << seed << ", family " << family << ": " << row.name << " control " << control << std::hex << " modifiers " << modifiers
                       << sources << std::hex << ", channel " << c << ": " << loaded << " of loaded values, " << known
                       << " of literals";
         k = kRows;
