@@ -235,30 +235,12 @@ void close_statement_scope(il_statement* before) {
 
 // --- Simple statements ---
 
-// What declares something lies in a block, but may still be the value: ({ ({ int t = 1; t; }); }). So the block becomes
-// an expression itself.
-static void keep_value_of_block(il_statement* before, const il_expr_node* value) {
-  stmt_stack_entry& entry = curr_construct();
-  il_statement*& place = before ? before->next : list_head(entry);
-  il_statement* s = alloc_statement(stmk_expr);
-  s->position = place->position;
-  s->end_position = place->end_position;
-  s->expr = alloc_expr_node(enk_statement);
-  s->expr->statement = place;
-  s->expr->type = rvalue_type_of(value->type);
-  place = entry.last_statement = s;
-}
-
 // expression-statement: expression
 void expression_statement() {
-  il_statement* before = open_statement_scope();
   il_statement* s = add_statement_at_stmt_pos(stmk_expr, statement_start());
   process_curr_construct_pragmas(nullptr, iek_none, s);
   s->expr = scan_void_expression(in_statement_expression());
   s->end_position = lex.curr_token_position;
-  close_statement_scope(before);
-  if (curr_construct().last_statement != s && in_statement_expression() && s->expr && !is_void_type(s->expr->type))
-    keep_value_of_block(before, s->expr);
   const il_expr_node* call = s->expr;
   if (call && call->kind == enk_object_lifetime) call = call->lifetime_expr;
   while (call && call->kind == enk_operation && is_cast_operation(call)) call = call->operands;

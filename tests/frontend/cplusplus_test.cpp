@@ -113,6 +113,7 @@ TEST(CPlusPlus, NamesOfTypes) {
       {"struct S {};\ntypedef int S;\nunion S { int a; };", "2:259 3:472"},
       {"int f() { int x = 1; x = 2; for (int i = 0; i < 3; i++) x += i; bool b = true; int y = b; return x + y; }", ""},
       {"int f() { return 1; }\nint g() { return f(1); }", "2:142"},
+      {"bool f(void *p) { p = (struct S *)p; S *q = 0; return p == q; }\nS *s;", "2:20"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   check(cases);

@@ -207,6 +207,8 @@ TEST(Statements, Messages) {
       {"void f(int x) { if (x) int y; }", "1:528 1:180w"},
       {"void f(int x) { { x = 1 } x = 2; }", "1:65"},
       {"void f(int x) { for (int i = 0; i < 2; i = i + 1) ; i = x; }", "1:20"},
+      {"void f(int x) { x = sizeof(struct s { int a; }); struct s y = {x}; if (y.a) x = sizeof(struct t { int a; });\n"
+       "struct t z; }", "2:70"},
       {"void f(int x) { x = (1;\n x = y; }", "1:18 2:20"},
       {"constant int t[9] = {\n1, 2,\n3 4,\n5, 6,\n7\n};", "3:256"},
       {"void f(int x) { if (x) } x = 1;\n x++; }\nvoid g(int *p {}\nint h(int a, int b) { return h(y); }", "1:127 2:172 3:18 4:20"},
