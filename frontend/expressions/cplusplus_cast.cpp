@@ -160,7 +160,8 @@ void cast_object(cast c, operand& op) {
     return error_on_operand(msg_cast_drops_qualifiers, op, name_of(c));
   if (c.op == tok_lparen && base_class_of_type(op.type, type) && qualifiers_not_included(type, op.type)) {
     // (Base &)c, of a const object: first its base, as const as it is.
-    il_type* part = reference_type(make_qualified_type(type, own_qualifiers(type) | own_qualifiers(op.type)));
+    il_type* object = make_qualified_type(type, own_qualifiers(type) | own_qualifiers(op.type));
+    il_type* part = op.is_xvalue ? rvalue_reference_type(object) : reference_type(object);
     user_conversion_info to_base;
     if (!find_conversion(op, part, co_direct, to_base)) return bind_as_reference(part, op);
     to_base.asks_no_leave = true;
@@ -170,6 +171,10 @@ void cast_object(cast c, operand& op) {
   const bool is_same = c.op == tok_const_cast
                            ? differs_in_qualifiers(op.type, type)
                            : f_types_are_compatible(op.type, type, cf_accept_error | cf_ignore_qualifiers);
+  // static_cast<S &>(static_cast<S &&>(s)) would name again what has given up its name.
+  const bool names_again = op.is_xvalue && !is_rvalue_reference_type(c.type);
+  if (names_again && c.op == tok_static_cast) return bind_as_reference(c.type, op);
+  if (names_again && c.op == tok_const_cast) return error_on_operand(msg_expr_not_lvalue, op);
   const il_base_class* base = converts ? base_class_of_type(type, op.type) : nullptr;
   if (base && c.op == tok_static_cast) check_base_access(type, op.type, op.start_position);
   if (base) {
@@ -290,7 +295,7 @@ void cast_value(cast c, operand& op) {
   const bool from_void = is_pointer_type(op.type) && is_void_type(referenced_type(op.type)) &&
                          is_pointer_type(c.type) && !is_function_type(referenced_type(c.type));
   const bool is_same_vector = is_vector_type(op.type) && f_identical_types(rvalue_type_of(op.type), rvalue_type_of(c.type));
-  bool is_allowed = c.op == tok_reinterpret_cast ? keeps_bits : !needs_bits || from_void || is_same_vector;
+  bool is_allowed = c.op == tok_reinterpret_cast ? keeps_bits && !is_void_type(c.type) : !needs_bits || from_void || is_same_vector;
   if (!is_possible || !is_allowed) return report_impossible_conversion(op, msg_bad_type_conversion, found);
   if (message_id m = c.op == tok_reinterpret_cast ? found.standard.diagnostic : message_id{})
     warning_in_expr_at(m, op.start_position, op.type, c.type);

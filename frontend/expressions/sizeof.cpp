@@ -130,8 +130,7 @@ static void scan_sizeof_pack(const source_position& at, operand& op) {
   required_token(tok_rparen, msg_exp_rparen);
   const bool is_outside = scopes.instantiation_context < 0;
   if (name && is_outside) error_at(msg_sizeof_pack_outside_variadic_template, at);
-  else if (name && !templates.has_packs) error_at(msg_sizeof_pack_operand, at);
-  if (!name || is_outside || !templates.has_packs) init_error_operand(op);
+  if (!name || is_outside || !templates.has_packs) init_error_operand(op);         // templates are checked when read
   else make_size_constant(pack_length(name), op);
   set_operand_positions(op, at, end);
 }

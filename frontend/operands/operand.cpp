@@ -310,7 +310,7 @@ void set_reference_use(operand& op, uint32_t use) {
     if (entry->use & su_undefined) continue;             // an error: it counts as used and set
     // A second use doesn't undo the first: in "a[0] = 1" the address of a is taken, then a is changed.
     if (entry->use & ways & ~use) record_reference(*entry);
-    if ((use & su_address) && !is_cplusplus() && entry->symbol->kind == sk_variable &&
+    if ((use & ~entry->use & su_address) && !is_cplusplus() && entry->symbol->kind == sk_variable &&
         entry->symbol->variable->storage_class == sc_register) {
       const bool is_error = !opt.svr4_mode && diag.strict_mode_severity == sev_error;
       diag_in_expr_at(is_error ? sev_error : sev_warning, msg_address_of_register_variable, entry->position);

@@ -94,7 +94,7 @@ class pack_checker {
     for (; t->next && t->kind != tok_rparen; t = t->next) {
       const auto names_it = [t](const pack& p) { return p.name == t->locator.header; };
       if (t->variant == ctv_identifier && std::none_of(packs_.begin(), packs_.end(), names_it))
-        error_at(msg_sizeof_pack_operand, t->position);
+        error_at(packs_.empty() ? msg_sizeof_pack_outside_variadic_template : msg_sizeof_pack_operand, t->position);
     }
     return t;
   }

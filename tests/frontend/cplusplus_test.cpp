@@ -60,7 +60,15 @@ TEST(CPlusPlus, RvalueReferencesToVariables) {
           A &&p = static_cast<A &&>(b); B &&q = static_cast<B &&>(p), &&r = (B &&)a(); C &&s = (C &&)b; A &&w = (A &&)B();
           C &&u = (C &&)a();
           C &&v = reinterpret_cast<C &&>(a());)",
-          "4:126 5:126", {"--opencl=0", "--c++", "--c++11", "--gnu_version=40600"}}});
+          "4:126 5:126", {"--opencl=0", "--c++", "--c++11", "--gnu_version=40600"}},
+         // What gave up its name gets none again. And && takes no variable that a class gives.
+         {R"(template<class T> T &&x(); struct A { }; struct B : A { }; struct S { operator int &(); };
+             void f() { static_cast<A &>(x<A>()); }
+             void g() { static_cast<const B &>(x<A>()); }
+             void h() { const_cast<A &>(x<const A>()); }
+             const A &p = static_cast<const A &>(x<B>()), &q = (A &)x<A>(), &r = (A &)x<volatile B>();
+             char (&o(int &))[1]; char (&o(int &&))[2]; typedef char t[sizeof o(S()) == 1 ? 1 : -1];)",
+          "2:464 3:315 4:126", {"--opencl=0", "--c++", "--c++11", "--gnu_version=40600", "-w"}}});
 }
 
 TEST(CPlusPlus, RvalueReferencesAndNullptr) {

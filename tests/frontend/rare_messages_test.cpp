@@ -110,6 +110,7 @@ TEST(RareMessages, WhereNothingConverts) {
       {"1:42", "int f(void *p, int (*g)(void)) { return p == g; }", {"--strict", "--no_gcc"}},
       {"1:140", "void f(void) { register int x; *&x = 1; }", {"--strict", "--no_gcc"}},
       {"1:140w", "void f(void) { register int x; *&x = 1; }"},
+      {"1:140w", "int f(void) { register int x[2]; return &x[1] != 0; }"},
   }, {"--opencl=0"});
 }
 
@@ -307,6 +308,7 @@ TEST(RareMessages, TemplatesAndPacks) {
       {"1:2016",
        "template<class... T> struct A { int x; int g() { return sizeof...(T) + sizeof...(x); } };",
        {"--c++11"}},
+      {"1:2017", "template<class T> int f() { return sizeof...(T); }", {"--c++11"}},
       {"1:1923 2:1923 3:1923", "template<class T> int f(T... t);\nvoid g(int &... i);\ntemplate<class... T> int h(int... i);", {"--c++11"}},
       {"1:2101", "template<class... T> int f(T... t) { int i(t...); return i; } int i = f(1, 2);", {"--c++11"}},
       {"1:2101", "template<class... T> int f(T... t) { return int(t...); } int i = f(1, 2);", {"--c++11"}},
