@@ -267,7 +267,12 @@ class Program(Lines):
             for kind in with_number(kinds):
                 explicit = "explicit " if not set(kinds) & set(VECTORS) and self.may("explicit", 0.2) else ""
                 self.add(head(f"{explicit}{me}({kind} a){start} {{ set{n}({self.taken(kind, 'a')}); }}", kind), kind != "int")
-        for kind, share in [(f"const {me} &", 0.4), (f"{me} &", 0.05), (f"{me} &&", 0.4 * self.is_modern)]:
+        # The two others move what nobody says how to copy, and to them that's better than any other reference.
+        def needs_copy(kinds):
+            return self.is_modern and any(kind[:7] == "const C" for kind in kinds)
+
+        for kind, share in [(f"const {me} &", 1 if needs_copy(kinds) else 0.4), (f"{me} &", 0.05),
+                            (f"{me} &&", 0.4 * self.is_modern)]:
             if self.may("own copy", share):
                 c.moves |= self.is_modern and "const" not in kind
                 c.copies_itself = True
@@ -280,9 +285,11 @@ class Program(Lines):
                          f"{f'o.set{n}(0); ' if '&&' in kind else ''}}}", True)
 
         # Assignments
-        for kind in with_number(self.random.sample(types, self.pick([0, 0, 1, 2, 3]) if self.may("assignment", 0.8) else 0)):
+        kinds = with_number(self.random.sample(types, self.pick([0, 0, 1, 2, 3]) if self.may("assignment", 0.8) else 0))
+        for kind in kinds:
             self.add(head(f"{me} &operator=({kind} a) {{ set{n}({self.taken(kind, 'a')}); return *this; }}", kind), True)
-        for kind, share in [(f"const {me} &", 0.3), (f"{me} &", 0.1), (f"{me} &&", 0.3 * self.is_modern)]:
+        for kind, share in [(f"const {me} &", 1 if needs_copy(kinds) else 0.3), (f"{me} &", 0.1),
+                            (f"{me} &&", 0.3 * self.is_modern)]:
             if self.may("own assignment", share):
                 c.moves |= self.is_modern and "const" not in kind
                 c.copies_itself = True
