@@ -295,7 +295,8 @@ void cast_value(cast c, operand& op) {
   const bool from_void = is_pointer_type(op.type) && is_void_type(referenced_type(op.type)) &&
                          is_pointer_type(c.type) && !is_function_type(referenced_type(c.type));
   const bool is_same_vector = is_vector_type(op.type) && f_identical_types(rvalue_type_of(op.type), rvalue_type_of(c.type));
-  bool is_allowed = c.op == tok_reinterpret_cast ? keeps_bits && !is_void_type(c.type) : !needs_bits || from_void || is_same_vector;
+  bool is_allowed =
+      c.op == tok_reinterpret_cast ? keeps_bits && !is_void_type(c.type) : !needs_bits || from_void || is_same_vector;
   if (!is_possible || !is_allowed) return report_impossible_conversion(op, msg_bad_type_conversion, found);
   if (message_id m = c.op == tok_reinterpret_cast ? found.standard.diagnostic : message_id{})
     warning_in_expr_at(m, op.start_position, op.type, c.type);

@@ -323,15 +323,16 @@ static il_type* decltype_of(operand& op, bool in_parentheses) {
     const bool is_name = op.expr->kind == enk_routine && !in_parentheses;
     return is_name ? op.type : reference_type(op.type);
   }
-  if (op.state != os_lvalue) return op.type;
   const il_expr_node* node = op.kind == ok_expression && !in_parentheses ? op.expr : nullptr;
   const bool is_whole = node && node->start_position.seq == op.start_position.seq &&
                         node->start_position.column == op.start_position.column;         // not (S &&)a.b
+  const bool is_object = op.state == os_lvalue;
   if (op.is_xvalue && !is_whole) return rvalue_reference_type(op.type);
-  if (node && node->kind == enk_operation && node->op == eok_ref_indirect) node = node->operands;
-  if (node && node->kind == enk_variable && !op.is_xvalue) return node->variable->type;
-  if (node && node->kind == enk_operation && (node->op == eok_dot_field || node->op == eok_points_to_field))
+  if (is_object && node && node->kind == enk_operation && node->op == eok_ref_indirect) node = node->operands;
+  if (is_object && node && node->kind == enk_variable && !op.is_xvalue) return node->variable->type;
+  if (is_whole && node->kind == enk_operation && (node->op == eok_dot_field || node->op == eok_points_to_field))
     return node->operands->next->field->type;
+  if (!is_object) return op.type;
   return op.is_xvalue ? rvalue_reference_type(op.type) : reference_type(op.type);
 }
 

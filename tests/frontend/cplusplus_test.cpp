@@ -90,6 +90,7 @@ TEST(CPlusPlus, RvalueReferencesAndNullptr) {
        ""},
       {R"(struct B { B(); B(B &&); }; struct D : B { }; B b; D d; const B c; B r = &b ? static_cast<B &&>(b) : static_cast<D &&>(d);
           typedef decltype(1 ? static_cast<B &&>(b) : static_cast<D &&>(d)) T; typedef B &&T;
+          struct F { const int i; }; F f(); typedef decltype(f().i) I; typedef const int I;
           typedef decltype(1 ? static_cast<B &&>(b) : static_cast<const B &&>(c)) C; typedef const B &&C;)", ""},
       {R"(void f(int); char (&f(int *))[3]; void f(bool); struct S { int m; }; int *p = nullptr; int S::*m = nullptr;
           typedef char t[sizeof(f(nullptr)) == 3 ? 1 : -1]; typedef decltype(nullptr) N; N n = nullptr; int *q = n;
