@@ -431,8 +431,12 @@ class LaneControl {
     block->Append(Build(compiler_, op::S_ANDN2_B64, Exec(), open.saved, exec()));
     if (!open.isLoopsLevel || loops_.back().running) KeepToLoopsLanes(open.region, block, block->GetLastInst());
     // Behind a block that leads to the join itself, only copies of the phis' values come: as short as a branch. Those
-    // of scalars would act without any lane; they stand in a block of their own.
-    if (!SCBlock::HasEdge(block, open.region->exit)) SkipIfEmpty(block, open.region->exit);
+    // of scalars would act without any lane; they stand in a block of their own. Nor is there a loop without lanes: when
+    // all others have left it, some are here.
+    SCBlock* join = open.region->exit;
+    const bool othersLeft = open.isLoopsLevel && !loops_.back().running && join->preds.size() == 1 &&
+                            join->preds[0] == PrevInList(join) && join->preds[0] != PrevInList(block);
+    if (!othersLeft && !SCBlock::HasEdge(block, join)) SkipIfEmpty(block, join);
   }
 
   void EndIf(SCBlock* join) {

@@ -104,8 +104,8 @@ TEST(IlPrograms, LiteralsGiveWhatLoadedValuesDo) {
     sctest::NamedSwitches switches;
     sctest::ChooseRoute(switches, seed);
     try {
-      GpuKernel kernel(family, Program(opcode | control << 16, modifiers, row.srcs, inputs), seed / 7 % 2 ? "-O0" : "-O2",
-                       switches);
+      GpuKernel kernel(family, Program(opcode | control << 16, modifiers, row.srcs, inputs),
+                       seed / 7 % 2 ? "-O0" : "-O2", switches);
       kernel.run(memory, {1, 1, 1}, {1, 1, 1});
     } catch (const std::exception& problem) {
       // Some instructions are of other stages or chips, or access memory; the compiler itself makes no mistake.
@@ -126,9 +126,9 @@ TEST(IlPrograms, LiteralsGiveWhatLoadedValuesDo) {
           snprintf(text, sizeof text, " (%x %x %x %x)", input[0], input[1], input[2], input[3]);
           sources += text;
         }
-        ADD_FAILURE() << "seed " << seed << ", family " << family << ": " << row.name << " control " << control << std::hex << " modifiers " << modifiers
-                      << sources << std::hex << ", channel " << c << ": " << loaded << " of loaded values, " << known
-                      << " of literals";
+        ADD_FAILURE() << "seed " << seed << ", family " << family << ": " << row.name << " control " << control
+                      << std::hex << " modifiers " << modifiers << sources << ", channel " << c << ": " << loaded
+                      << " of loaded values, " << known << " of literals";
         k = kRows;
         break;
       }
