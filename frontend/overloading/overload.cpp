@@ -50,6 +50,12 @@ bool is_promotion(const operand& argument, il_type* source, il_type* target) {
          f_identical_types(promoted_type_of_operand(argument), target);
 }
 
+// enum E : short { };      An E is promoted to int, and before that to short.
+bool is_type_below(il_type* source, il_type* target) {
+  il_type* below = is_enum_type(source) ? skip_typerefs(source)->integer_supplement->underlying_type : nullptr;
+  return below && f_identical_types(skip_typerefs(below), target);
+}
+
 } // namespace
 
 // Member functions take objects from all address spaces; those in constant memory are const.
@@ -386,9 +392,10 @@ static void find_arg_match_level(const operand& argument, il_type* param_type, c
       qualification_conversion_possible(source, target, standard.adds_qualifiers))
     return void(match.level = ml_exact);
   if (!find_conversion(argument, target, occasion, match.conversion) && !is_of_several_bases(match.conversion)) return;
-  match.level = is_promotion(argument, source, target) ? ml_promotion
-                : standard.drops_literal_const         ? ml_exact
-                                                       : ml_std_conversion;
+  match.is_below_enum = is_type_below(source, target);
+  match.level = match.is_below_enum || is_promotion(argument, source, target) ? ml_promotion
+                : standard.drops_literal_const                                ? ml_exact
+                                                                              : ml_std_conversion;
   match.fills_vector = is_vector_type(target);
   if (match.fills_vector && is_cplusplus()) {
     arg_match element;
@@ -490,6 +497,7 @@ int compare_arg_matches(const arg_match& a, const arg_match& b) {
   if (takes_any_object(a) || takes_any_object(b)) return 0;              // a static function's is no better or worse
   const auto level = [](const arg_match& m) { return m.fills_vector ? std::max(m.level, ml_user_conversion) : m.level; };
   if (level(a) != level(b)) return level(a) < level(b) ? 1 : -1;
+  if (a.is_below_enum != b.is_below_enum && a.level == ml_promotion) return a.is_below_enum ? 1 : -1;
   if (a.fills_vector != b.fills_vector) return a.fills_vector ? -1 : 1;
   if (a.element_level != b.element_level) return a.element_level < b.element_level ? 1 : -1;
   if (a.makes_bool_of_pointer != b.makes_bool_of_pointer) return a.makes_bool_of_pointer ? -1 : 1;

@@ -17,6 +17,7 @@ enum match_level : uint8_t {
 
 struct arg_match {
   match_level level = ml_none;
+  bool is_below_enum = false;          // of an enumeration, to the type that it was given: the best promotion
   bool fills_vector = false;           // with a scalar: worse than any other conversion
   match_level element_level = ml_none; // then, in C++: how well the scalar fits an element
   bool makes_bool_of_pointer = false;  // likewise, in C++
