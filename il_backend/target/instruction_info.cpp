@@ -1,5 +1,7 @@
 #include "il_backend/target/instruction_info.h"
 
+#include <llvm/CodeGen/LiveIntervals.h>
+#include <llvm/CodeGen/LiveRegMatrix.h>
 #include <llvm/CodeGen/MachineFrameInfo.h>
 #include <llvm/CodeGen/MachineFunction.h>
 #include <llvm/CodeGen/MachineInstrBuilder.h>
@@ -71,6 +73,41 @@ void ZORILRegisterInfo::eliminateFrameIndex(MachineBasicBlock::iterator at, int,
   const MCPhysReg address = instruction.readsRegister(ZORIL::DFP) ? ZORIL::T5 : ZORIL::DFP;
   BuildMI(block, at, instruction.getDebugLoc(), instructions.get(loadAddress), address).addImm(offset);
   slot.ChangeToRegister(address, /*isDef=*/false);
+}
+
+// The basic allocator takes the first free register, or else the first whose values are all cheaper to spill than this
+// one. For that it gathers all values of each register, in quadratic time: 2,000 values at once took it half a minute.
+// Here the first value that is dearer rules a register out, and the allocator sees only the one to take.
+bool ZORILRegisterInfo::getRegAllocationHints(Register value, ArrayRef<MCPhysReg> order,
+                                              SmallVectorImpl<MCPhysReg>& hints, const MachineFunction& function,
+                                              const VirtRegMap* map, const LiveRegMatrix* matrix) const {
+  ZORILGenRegisterInfo::getRegAllocationHints(value, order, hints, function, map, matrix);  // sources of copies
+  LiveInterval& interval = matrix->getAnalysis<LiveIntervals>().getInterval(value);
+  LiveRegMatrix& occupied = const_cast<LiveRegMatrix&>(*matrix);  // it only remembers what it was asked
+  const auto isCheaper = [&](MCPhysReg reg) {
+    for (MCRegUnitIterator unit(reg, this); unit.isValid(); ++unit) {
+      LiveIntervalUnion::Query& query = occupied.query(interval, *unit);
+      for (unsigned seen = 0, limit = 1;; limit *= 2) {
+        const auto& others = query.interferingVRegs(limit);
+        for (; seen < others.size(); ++seen)
+          if (!others[seen]->isSpillable() || others[seen]->weight() > interval.weight()) return false;
+        if (seen < limit) break;
+      }
+    }
+    return true;
+  };
+
+  SmallVector<MCPhysReg, 16> preferred(hints.begin(), hints.end());
+  hints.clear();
+  for (const ArrayRef<MCPhysReg> regs : {ArrayRef<MCPhysReg>(preferred), order})
+    for (const MCPhysReg reg : regs) switch (occupied.checkInterference(interval, reg)) {
+        case LiveRegMatrix::IK_Free: hints.assign(1, reg); return true;
+        case LiveRegMatrix::IK_VirtReg:
+          if (hints.empty() && isCheaper(reg)) hints.assign(1, reg);
+          break;
+        default: break;
+      }
+  return true;
 }
 
 // ---- Instructions

@@ -31,6 +31,8 @@ class ZORILRegisterInfo final : public ZORILGenRegisterInfo {
   void eliminateFrameIndex(MachineBasicBlock::iterator, int spAdjustment, unsigned operand,
                            RegScavenger*) const override;
   Register getFrameRegister(const MachineFunction&) const override { return ZORIL::SP; }
+  bool getRegAllocationHints(Register, ArrayRef<MCPhysReg> order, SmallVectorImpl<MCPhysReg>& hints,
+                             const MachineFunction&, const VirtRegMap*, const LiveRegMatrix*) const override;
 
  private:
   const ZORILSubtarget& subtarget;
