@@ -236,8 +236,10 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
     return {nullptr, true};
   }
   if (agrees) return {found, false};
-  bool loses_prototype = opt.gnu_c_mode && skip_typerefs(routine->type)->routine_supplement->is_prototyped &&
-                         !skip_typerefs(state.declared_type)->routine_supplement->is_prototyped;
+  const il_type *before = skip_typerefs(routine->type), *now = skip_typerefs(state.declared_type);
+  const bool loses_prototype =
+      opt.gnu_c_mode && before->routine_supplement->is_prototyped && !now->routine_supplement->is_prototyped &&
+      f_types_are_compatible(before->return_type, now->return_type, cf_accept_error | cf_ignore_qualifiers);
   if (loses_prototype) {
     warning_at(msg_prototype_lost, name.position, found);
     return {found, false};

@@ -187,7 +187,10 @@ void cast_object(cast c, operand& op) {
   const bool keeps_bits = c.op == tok_lparen && !find_conversion(op, c.type, co_direct, found) && !found.is_ambiguous;
   if (keeps_bits && is_value && !is_same) return error_on_operand(msg_expr_not_lvalue, op);          // it has no place
   if (c.op == tok_reinterpret_cast || is_same || keeps_bits) {
-    if (operand_designates_bit_field(op)) return error_on_operand(msg_address_of_bit_field, op);
+    if (operand_designates_bit_field(op)) {                // const int & gets a copy
+      const bool may_be_copied = converts && (own_qualifiers(type) & (tq_const | tq_volatile)) == tq_const;
+      return may_be_copied ? bind_as_reference(c.type, op) : error_on_operand(msg_address_of_bit_field, op);
+    }
     source_position start = op.start_position, end = op.end_position;
     il_expr_node* address = make_address_of_operation(make_node_from_operand(op));
     il_expr_node* cast = make_operation(eok_cast, make_pointer_type(type), address);

@@ -129,7 +129,7 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
   if (f_types_are_compatible(from, to, cf_accept_error | cf_ignore_qualifiers | cf_linkage)) {
     result.is_identity = true;
   } else if (is_cplusplus()) {
-    bool to_void = is_void_type(to) && !is_function_type(from);
+    const bool to_void = is_void_type(to) && (!is_function_type(from) || opt.microsoft_mode);
     if (!to_void && !qualification_conversion_possible(s, d, result.adds_qualifiers)) return false;
     qualifiers_are_settled = !to_void;
   } else if (is_void_type(from) || is_void_type(to)) {

@@ -88,7 +88,9 @@ const char* category_name(char letter) {
 
 il_type* value_of_result(const il_routine* conversion) {
   il_type* result = skip_typerefs(conversion->type)->return_type;
-  return rvalue_type_of(is_reference_type(result) ? skip_typerefs(result)->pointed_type : result);
+  if (is_reference_type(result)) result = skip_typerefs(result)->pointed_type;
+  return is_array_type(result) ? make_pointer_to_pointee_type(result)
+         : is_function_type(result) ? make_pointer_type(result) : rvalue_type_of(result);
 }
 
 // What is changed has to be an object: operator int &().

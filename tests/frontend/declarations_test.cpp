@@ -71,6 +71,7 @@ TEST(Declarations, FunctionsOfGnuC) {
        "1:1812 1:1812 2:1813 2:1882 3:1883 4:44 4:168"},
       {"constant int n = __builtin_clz(1) / 31; int f(int x) { switch (x) { case __builtin_ctz(8): return n; } return 1; }", ""},
       {"int f(int x) { switch (x) { case __builtin_ctz(x): return 1; } return 2; }", "1:28"},
+      {"int f(char), g(char);\nint f() { return 1; }\nfloat g() { return 1; }", "2:1200w 3:150"},
   });
 }
 

@@ -169,6 +169,7 @@ TEST(RareForms, Refused) {
 TEST(RareForms, AddressesOfBitFields) {
   for (const char* part : {"s.i", "s.i = 2", "s.i += 2", "++s.i", "s.j, s.i", "s.j ? s.i : s.j"})
     check_programs({{"1:141", ("struct S { int i : 3, j; } s; int *p = &(" + std::string(part) + ");").c_str()}});
+  check_programs({{"2:141", "struct S { int i : 3; } s; const int &a = static_cast<const int &>(s.i), &b = (const int &)s.i;\nint &c = (int &)s.i;"}});
 }
 
 // Friend classes belong to the innermost namespace, and are seen when something else declares them.
@@ -248,6 +249,7 @@ TEST(RareForms, Values) {
        "template<class T> void g(T); template<class T> void h(T, void (*)(T)); void f() { h(0, &g<>); h(0, g<>); }"},
       {"", "int f(int); template<class T, T g> struct A { }; A<int(int), f> a; A<int(int), &f> b = a;"},
       {"", "struct A { int i[2]; }; A f(); const int (&r)[2] = f().i;"},
+      {"", "struct A { typedef int V[4]; operator V &(); } a; int f() { return a[1] + *a + *(a + 2) + (&a[3] - a); }"},
       {"1:464", "struct A { int i[2]; }; A f(); int (&r)[2] = f().i;"},
       {"", "struct E { } e; struct A { E x[2][2]; int i; } a = {e, e, e, e, 1}, b = {{}, 1};"},
       {"1:148", "struct E { } e; struct A { E x[2]; int i; } a = {e, e, 1, 2};"},

@@ -555,6 +555,7 @@ TEST(RareMessages, MicrosoftsOperands) {
           {"1:1203w", "int f() { for (int i = 0; i < 3; ++i) { int i = 3; return i; } return 0; }"},
           {"1:1755w", "struct A { int a; }; struct B : A { }; struct C : B, A { }; A *f(C *c) { return c; }"},
           {"1:120", "int *f(int i) { return (i++, 0); } int *g(int i) { return (i++, 1); }"},
+          {"", "int f(); void *p = f; const void *q = &f;"},
           {"1:1683w",
            "namespace std { class type_info { }; } struct A; const std::type_info &f(A &a) { return typeid(a); }",
            {"--rtti"}},
