@@ -4,7 +4,8 @@
 
 namespace fe {
 
-il_type* type_name(operand* new_bound = nullptr);        // "const int *(*)[3]"; new_bound: see decl_parse_state
+// "const int *(*)[3]". `new_bound`: see decl_parse_state. `may_define`: "struct { int i; }", in C++, too.
+il_type* type_name(operand* new_bound = nullptr, bool may_define = false);
 // `may_be_auto`: a value behind it gives the type.
 il_type* specifier_only_type(bool may_be_auto = false);  // "unsigned char", whatever follows
 il_type* conversion_type_name(bool may_be_auto = false); // "int *" behind "operator": the parameters aren't part of it

@@ -140,7 +140,7 @@ bool scan_alias_declaration() {
   get_token();
   if (attributes_follow()) state.leading_attributes = scan_attributes(apl_declarator_id);
   required_token(tok_assign, msg_exp_assign);
-  state.declared_type = state.specifier_type = type_name();
+  state.declared_type = state.specifier_type = type_name(nullptr, true);
   declare_typedef(state, name);
   return true;
 }

@@ -102,6 +102,9 @@ TEST(CPlusPlus, RvalueReferencesAndNullptr) {
           bool g() { return p == nullptr || nullptr != q || nullptr == n || n != 0; }
           int i = nullptr;)",
        "6:146"},
+      {R"(template <class T> struct S { using A = struct { T x; }; A a; using B = struct C { int y; } *; B b; };
+          int f(S<int> &s) { using E = enum { e = sizeof(S<int>::C) }; E k = e; return s.a.x + s.b->y + k; })",
+       ""},
       {R"(using P = int *; struct S { using T = P; T t; explicit operator bool() const; }; S s; int i; P p = &i;
           int f() { return s ? 1 : !s && static_cast<bool>(s) ? 2 : 3; }
           bool b = s;
