@@ -337,7 +337,7 @@ class SCInstExport : public SCInst {
 class SCInstInternalOp0 : public SCInst {
  public:
   using SCInst::SCInst;
-  enum Kind : uint32_t { PixelInput = 38, MadeByChip = 39, Attribute = 40, Fetched = 47 };
+  enum Kind : uint32_t { PixelInput = 38, MadeByChip = 39, Attribute = 40, Fetched = 47, Missing = 48 };
   uint32_t markerKind = 0;
   uint32_t markerValue = 0;
 };

@@ -175,6 +175,7 @@ void SCAssembler::NoteHardwareInput(const SCOperand* place) {
 }
 
 void SCAssembler::VisitInternalOp0(SCInstInternalOp0* inst) {
+  if (inst->markerKind == SCInstInternalOp0::Missing) compiler->FatalError(SCFatalUserDataElement);
   const SCOperand* place = inst->GetDst();
   int32_t dataClass = UserDataClass(inst->markerKind);
   constexpr int32_t kUnknown = -2;

@@ -6,7 +6,8 @@
 //     s[0:3]  constant buffer 1            one buffer: its descriptor
 //     s[4:5]  ─▶ table of UAVs: 0, 1, 2 …  forty buffers: the address of the table, and a load for each use
 //
-// A client can give the layout itself. Then it is followed, and an element that it lacks is an error.
+// A client can give the layout itself. Then it is followed, and an element that it lacks is an error, if the finished
+// code reads it: what a compile told of its layout leaves out what only dead code asks for.
 #include <algorithm>
 
 #include "sc/core/build.h"
@@ -389,22 +390,30 @@ SCInst* SCInterface::AsAddress(SCInst* pointer, SCBlock* block) {
   return address;
 }
 
-const SCInterfaceIdDescriptor* SCInterface::TableWith(const SCInterfaceBase* element) const {
+// Stands for what the layout lacks. The encoder ends the compile if it gets there.
+SCInst* SCInterface::Missing(uint32_t dwords) {
+  SCInst* value = Build(compiler, op::INPUT_VALUE, ScalarTemp(dwords),
+                        Set(&SCInstInternalOp0::markerKind, SCInstInternalOp0::Missing));
+  compiler->cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(value);
+  return value;
+}
+
+SCInst* SCInterface::TableWith(const SCInterfaceBase* element, SCBlock* block) {
   const SCInterfaceIdDescriptor* table = GetIdDescriptor(SCElementKind::ExtendedUserData, element->parent);
-  if (!table || table->parent >= element->parent) compiler->FatalError(SCFatalUserDataElement);
-  return table;
+  const bool isThere = table && table->laidOut && table->parent < element->parent;
+  return isThere ? AsAddress(LoadValue(table, block), block) : Missing(2);
 }
 
 SCInst* SCInterface::LoadValue(const SCInterfaceBase* element, SCBlock* block) {
   if (!element->parent) return element->value;
-  SCInst* load = LoadAt(AsAddress(LoadValue(TableWith(element), block), block), element->size, 4 * element->location);
+  SCInst* load = LoadAt(TableWith(element, block), element->size, 4 * element->location);
   block->Append(load);
   return load;
 }
 
 SCInst* SCInterface::TableOf(SCElementKind kind, SCBlock* block) {
   const SCInterfaceKindDescriptor* table = GetKindDescriptor(kind);
-  if (!table || !table->laidOut) compiler->FatalError(SCFatalUserDataElement);
+  if (!table || !table->laidOut) return Missing(2);
   SCInst* address = AsAddress(LoadValue(table, block), block);
   if (!IsIndirectCode(table->elementCode)) return address;
   address = LoadAt(address, table->holdsDescriptor ? 4 : 2, 0);
@@ -444,7 +453,7 @@ const SCInterfaceIdDescriptor* SCInterface::ConstantsOf(uint32_t resource) const
 
 // Of an element in a table, or of so many dwords before it.
 SCInst* SCInterface::AddressOf(const SCInterfaceBase* element, SCBlock* block, uint32_t before) {
-  SCInst* table = AsAddress(LoadValue(TableWith(element), block), block);
+  SCInst* table = TableWith(element, block);
   if (table->GetDst()->size == 16) {                 // a descriptor: the address has 48 bits
     SCInst* high = Build(compiler, op::S_AND_B32, ScalarTemp(), Part(table, 4, 4), 0xFFFF);
     block->Append(high);
@@ -510,7 +519,7 @@ SCInst* SCInterface::LoadFromTable(SCElementKind kind, const Choice& which, uint
 // Its descriptor follows the UAV's, if there is room for both.
 SCInst* SCInterface::LoadCounter(uint32_t range, const Choice* which, SCBlock* block) {
   const SCInterfaceIdDescriptor* own = GetIdDescriptor(SCElementKind::Uav, range);
-  if (!own || !own->laidOut) compiler->FatalError(SCFatalUserDataElement);
+  if (!own || !own->laidOut) return Missing(4);
   return LoadFrom(own, which ? *which : Choice{nullptr, own->first}, own->size >= 8 ? 4 : 0, 4, 0, block);
 }
 
@@ -530,7 +539,7 @@ const uint32_t* SCInterface::FindKnown(const SCInterfaceIdDescriptor* range) con
 SCInst* SCInterface::LoadFrom(const SCInterfaceIdDescriptor* range, const Choice& which, uint32_t first,
                               uint32_t dwords, uint32_t stride, SCBlock* block) {
   auto add = [&](SCInst* inst) { return block->Append(inst), inst; };
-  if (range->elementCode == ConstantResourceCode) compiler->FatalError(SCFatalUserDataElement);
+  if (range->elementCode == ConstantResourceCode) return Missing(dwords);
   const uint32_t size = range->size, place = which.reg ? 0 : which.number - range->first;
   const bool isAddress = size == 2 && RowOf(SCElementKind(range->kind->key)).dwords >= 4;
   const uint32_t* known = !which.reg && place < range->count ? FindKnown(range) : nullptr;
@@ -541,7 +550,7 @@ SCInst* SCInterface::LoadFrom(const SCInterfaceIdDescriptor* range, const Choice
     for (uint32_t i = 0; i < count; ++i) value->SetSrcImm(i, known[whole * place + first + i]);
     add(value);
   } else if (range->parent) {
-    SCInst* table = AsAddress(LoadValue(TableWith(range), block), block);
+    SCInst* table = TableWith(range, block);
     const uint32_t offset = 4 * (range->location + first - size * range->first);
     value = LoadAt(table, count == 7 ? 8 : count, offset + 4 * size * which.number);
     if (which.reg) {

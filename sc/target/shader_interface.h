@@ -106,7 +106,8 @@ class SCInterface {
   // to the end of the block, the program's first one. Answers the register behind the last one.
   uint32_t LayOut(SCBlock* entry);
 
-  // ---- Values. What loads them goes to the end of the block. What the client's layout lacks ends the compile.
+  // ---- Values. What loads them goes to the end of the block. What the client's layout lacks ends the compile if the
+  // finished code reads it.
   // `stride`: bytes of a structure, where the client may give the buffer's address alone.
   SCInst* Load(SCElementKind kind, uint32_t id, uint32_t dwords, SCBlock* block, uint32_t stride = 0);
   // One of several. A client's layout may have ranges of descriptors; the other elements of a kind share a table.
@@ -133,7 +134,7 @@ class SCInterface {
 
   Compiler* compiler;
   SCInterfaceKindDescriptor* kinds[uint32_t(SCElementKind::Count)] = {};
-  bool required = false;         // the client gave the layout: what it lacks is an error
+  bool required = false;         // the client gave the layout: what it lacks, nobody may read
 
  private:
   bool HasLayoutOfClient() const;
@@ -159,7 +160,8 @@ class SCInterface {
   void Define(SCInterfaceBase* element, uint32_t id, SCBlock* entry);
   SCInst* AsAddress(SCInst* pointer, SCBlock* block);
   SCInst* LoadAt(SCInst* table, uint32_t dwords, uint32_t offset);
-  const SCInterfaceIdDescriptor* TableWith(const SCInterfaceBase* element) const;
+  SCInst* Missing(uint32_t dwords);
+  SCInst* TableWith(const SCInterfaceBase* element, SCBlock* block);   // its address
   SCInst* LoadValue(const SCInterfaceBase* element, SCBlock* block);
   SCInst* AddressOf(const SCInterfaceBase* element, SCBlock* block, uint32_t before = 0);
   SCInst* TableOf(SCElementKind kind, SCBlock* block);

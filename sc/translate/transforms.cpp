@@ -45,9 +45,10 @@ void IRTranslator::TransformVertices(IRInst* inst) {
   if (given) {
     const UserDataElement *element = program.userElements, *end = element + program.userElementCount;
     while (element != end && element->dataClass != kFetchShaderClass) ++element;
-    if (element == end) compiler->FatalError(SCFatalUserDataElement);
+    const SCInterfaceKindDescriptor* fetch = interface->GetKindDescriptor(SCElementKind::FetchShader);
+    if (element == end || !fetch || !fetch->value) compiler->FatalError(SCFatalUserDataElement);
     frame->returnAddress = take(SCCallValue::InScalar, element->start, 2);
-    call->SetSrc(0, interface->GetKindDescriptor(SCElementKind::FetchShader)->value->GetDst());
+    call->SetSrc(0, fetch->value->GetDst());
     for (uint32_t i = 0; i <= count; ++i) {              // the last one is the first vertex's instance
       const uint32_t k = pass(SCCallValue::InVector, program.dataInVgpr + i * given, 1);
       SetSource(call, k, inst, i < count ? 1 + i : 1, i == count);

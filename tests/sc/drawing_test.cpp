@@ -817,7 +817,7 @@ TEST(Drawing, WavesWithoutASecondHalf) {
   for (int patch = 0; patch < 8; ++patch)
     for (int i = 0; i < 32; ++i) points += i == 0 ? "-1,-1,0,1," : i == 1 ? "3,-1,0,1," : i == 2 ? "-1,3,0,1," : "0,0,0,1,";
   points.pop_back();
-  for (const char* option : {"", "SplitUserData", "LsVgprWorkaround"}) {
+  for (const char* option : {"", "SplitUserData", "HESTEL_LS_VGPR_RESTORE_WORKAROUND_BUGKORVEQ_1415"}) {
     Drawing::Settings settings;
     if (*option) settings.switches.TurnOn(option);
     std::vector<Argument> arguments = {Argument(points)};

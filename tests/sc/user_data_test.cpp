@@ -74,8 +74,6 @@ TEST(UserData, AClientsOwnLayoutIsFollowed) {
   EXPECT_EQ(12u, data.interface->LayOut(data.entry));
   EXPECT_EQ(8, data.interface->Load(SCElementKind::ConstBuffer, 1, 4, data.entry)->GetDst()->reg);
   EXPECT_EQ(96u, data.interface->Load(SCElementKind::Uav, 3, 4, data.entry)->GetSrc(1)->immLow);
-  EXPECT_THROW(data.interface->Load(SCElementKind::Sampler, 0, 4, data.entry), CompileAborted);
-  EXPECT_EQ(uint32_t(SCFatalUserDataElement), data.shader.compiler.errorCode);
 }
 
 // Single constants of a buffer can lie in registers themselves, or in a table.
@@ -118,6 +116,36 @@ TEST(UserData, ConstantsOfAClientsLayout) {
       EXPECT_EQ(22u, run.memory.Word(0x1004)) << family;
       EXPECT_EQ(33u, run.memory.Word(0x1008)) << family;
     }
+}
+
+// Only code that is left at the end can miss an element: not this, which reads a table that isn't there, and a UAV that
+// the client doesn't know.
+TEST(UserData, DeadCodeMissesNothing) {
+  const IlTranslation il(R"(il_cs_2_0
+dcl_num_thread_per_group 4
+dcl_raw_uav_id(0)
+dcl_raw_uav_id(1)
+dcl_raw_uav_id(2)
+dcl_literal l0, 0, 3, 7, 0
+iand r0.x, vTidInGrpFlat.x, l0.y
+ilt r0.y, l0.z, r0.x
+if_logicalnz r0.y
+uav_raw_load_id(1) r0.x, l0.x
+uav_raw_load_id(2) r0.y, l0.x
+iadd r0.x, r0.x, r0.y
+endif
+uav_raw_store_id(0) mem0.x, l0.x, r0.x
+endmain
+end
+)");
+  ASSERT_TRUE(il.good) << il.messages;
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
+    sctest::IlCompile compile;
+    compile.description[0].launchModeFlags = SCLaunchExternalInterface;
+    compile.elements[0] = {Uav, 0, 0, 4, 0}, compile.elements[1] = {Uav, 1, 0, 4 | 1 << 24, 0};
+    compile.description[0].userElementCapacity = 2;
+    EXPECT_EQ(0u, compile.Run(family, il.words, 2)) << family << compile.step;
+  }
 }
 
 // A table has an address or a descriptor, whose upper half tells more than that. One pointer may lead to another.

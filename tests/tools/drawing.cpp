@@ -281,8 +281,7 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
   if (hull_) settings_.wordsOf["ds"].push_back({3735, 16 * hullRecord().hull.numPatchConst});
   domain_ = compile(Domain, toGroups ? 2 : 4);
   geometry_ = compile(Geometry, 3);
-  if (hull_ && hasPairs() && settings.givesBack && !settings.together &&
-      !settings.switches.switches.Test(sc::Switch::SplitUserData))
+  if (hull_ && hasPairs() && settings.givesBack && !settings.together && !isOn(sc::Switch::SplitUserData))
     shareLayout(*vertex_, *hull_);
   if (geometry_) copy_ = std::make_unique<Program>(*geometry_);
   if (hasKernel) kernel_ = compile(Pixel, kKernelMode);
@@ -422,6 +421,14 @@ const SCShaderOutputVS& Drawing::ringRecord() const { return (domain_ ? domain_ 
 const SCShaderOutputHS& Drawing::hullRecord() const { return hull_->record.hull; }
 const SCShaderOutputGS& Drawing::geometryRecord() const { return geometry_->record.geometry; }
 const SCShaderOutputPS& Drawing::pixelRecord() const { return pixel_->record.pixel; }
+
+bool Drawing::isOn(sc::Switch s) const {
+  sc::CompilerSwitches switches(family_);
+  switches.always = settings_.switches.switches;
+  switches.SetupDefaultSwitches();
+  switches.SetupStageSwitches(settings_.switches.options);
+  return switches.IsSwitchOn(s);
+}
 
 std::string Drawing::listing() const {
   std::string text;
@@ -927,14 +934,14 @@ std::vector<Drawing::Vertex> Drawing::runPatches(uint32_t vertices) {
       const std::unique_ptr<sctest::Executor> pair = startPair(*vertex_, hull_.get(), count * in, count * out);
       sctest::Executor& executor = *pair;
       giveLocalMemory(&executor, patchBytes_);           // whole registers leave the chip, whatever has been written
+      const bool beginsEarly = isOn(sc::Switch::LsVgprWorkaround);
       for (uint32_t i = 0; i < kLanes * executor.waves.size(); ++i) {
         sctest::Executor::Wave& wave = executor.waves[i / kLanes];
         wave.scalar[2] = patchPlace_, wave.scalar[4] = kStart;
         if (i < count * out) setPoint(wave, i % kLanes, i);
         if (i >= count * in) continue;
         // Some chips begin in front when the second half has no lanes.
-        const bool isEarly =
-            settings_.switches.switches.Test(sc::Switch::LsVgprWorkaround) && i / kLanes * kLanes >= count * out;
+        const bool isEarly = beginsEarly && i / kLanes * kLanes >= count * out;
         fill(wave, i % kLanes, isEarly ? 0 : 2, vertex_->record.vertex.vgprCompCnt, {firstVertex_ + i, i, 0, instance_});
       }
       runPair(executor, "patches");

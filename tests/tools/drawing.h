@@ -141,6 +141,7 @@ class Drawing {
   std::unique_ptr<sctest::Executor> startPair(const Program& first, const Program* second, uint32_t firstLanes,
                                               uint32_t secondLanes);
   void runPair(sctest::Executor& executor, const char* what);
+  bool isOn(sc::Switch s) const;                 // by its name or by an option's
   bool hasPairs() const { return sc::SCTargetConstants(family_).SupportsMergedStages(); }
   std::vector<Vertex> runGeometryPair(uint32_t vertices, const std::vector<PatchPoint>& points = {});
   // It may also have a program reject triangles.
