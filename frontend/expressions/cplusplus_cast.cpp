@@ -148,7 +148,7 @@ void cast_object(cast c, operand& op) {
         !find_conversion(op, c.type, co_direct, found) && !found.is_ambiguous)
       return error_on_operand(msg_expr_not_lvalue, op);
     const bool may_be_made = converts || (is_rvalue_reference_type(c.type) && c.op != tok_reinterpret_cast);
-    if (may_be_made && is_class_type(op.type)) materialize_class_rvalue(op);
+    if (may_be_made && is_class_type(op.type)) materialize_class_rvalue(op), op.is_xvalue = opt.rvalue_refs;
     else if (converts) return bind_as_reference(c.type, op);
     else return error_on_operand(msg_expr_not_lvalue, op);
   }

@@ -463,6 +463,12 @@ static int compare_referenced_qualifiers(const il_type* a, const il_type* b) {
   return x == y ? 0 : !(x & ~y) - !(y & ~x);
 }
 
+// A value that only gets qualifiers. A reference may promise less of its object, which changes nothing.
+static bool changes_value(const arg_match& m) {
+  const bool has_new_value = m.conversion.binds_to_temporary && !m.conversion.copies_object;
+  return m.conversion.standard.adds_qualifiers && (!is_reference_type(m.param_type) || has_new_value);
+}
+
 // By the same conversion function: what happens behind it. Microsoft's compilers compare others as well.
 static int compare_user_conversions(const arg_match& a, const arg_match& b) {
   const user_conversion_info &x = a.conversion, &y = b.conversion;
@@ -472,7 +478,7 @@ static int compare_user_conversions(const arg_match& a, const arg_match& b) {
   if (const int order = compare_rvalue_references(a, b)) return order;
   if (is_reference_type(a.param_type) && is_reference_type(b.param_type))
     if (const int order = compare_referenced_qualifiers(a.param_type, b.param_type)) return order;
-  return y.standard.adds_qualifiers - x.standard.adds_qualifiers;
+  return changes_value(b) - changes_value(a);
 }
 
 static int compare_added_qualifiers(const arg_match& a, const arg_match& b) {
@@ -507,10 +513,6 @@ int compare_arg_matches(const arg_match& a, const arg_match& b) {
   if (is_cplusplus() && a.level == ml_user_conversion) return compare_user_conversions(a, b);
   if (is_cplusplus() && a.level == ml_std_conversion)
     if (int order = compare_bases(a, b)) return order;
-  const auto changes_value = [](const arg_match& m) {    // else a reference may only promise less of the object
-    const bool has_new_value = m.conversion.binds_to_temporary && !m.conversion.copies_object;
-    return m.conversion.standard.adds_qualifiers && (!is_reference_type(m.param_type) || has_new_value);
-  };
   if (!in_cfront_mode() && changes_value(a) != changes_value(b)) return changes_value(a) ? -1 : 1;
   if (is_reference_type(a.param_type) != is_reference_type(b.param_type)) return 0;
   if (const int order = compare_rvalue_references(a, b)) return order;

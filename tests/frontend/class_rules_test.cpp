@@ -25,6 +25,9 @@ TEST(ClassRules, Accepted) {
        "struct A { }; template<class T> struct B : A { }; struct C { virtual A *f(); }; struct D : C { B<int> *f(); "
        "};"},
       {"", "typedef struct { virtual void f(); } A; void A::f() { }"},
+      {"",                             // a reference to a bool is none to an int
+       "struct S { operator bool &() const; operator short(); }; char (&f(const int &))[1], (&f(float))[2]; S s(); "
+       "char a[sizeof f(s()) == 1 ? 1 : -1];"},
       {"",
        "struct A { virtual void f(); int x; }; struct [[base_check]] B : A { [[override]] void f(); int x [[hiding]]; "
        "};",

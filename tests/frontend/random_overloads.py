@@ -2,12 +2,12 @@
 """Random classes, conversions and sets of functions: does each call mean the function that clang chooses? And does each
 object, reference and cast take the values that it takes there?
 
-    random_overloads.py BUILD/fe 1-100    the programs of these seeds; those that differ stay in /tmp
-    random_overloads.py SEED              prints one
+    random_overloads.py BUILD/fe 1-100 [plain|modern]    the programs of these seeds; those that differ stay in /tmp
+    random_overloads.py SEED plain                       prints one
 
 Each call stands in a line of its own, as the size of what it returns: that tells which function it is. Classes and
 functions may stand in namespaces, from where using-declarations bring them to others: whole sets, or what there is of
-them so far. Where clang has an error, so has the front end, unless g++ sees it as the front end does.
+them so far. Where g++ sees it as the front end does, clang may be of another opinion. Modern ones are C++11, with &&.
 """
 import os
 import pathlib
@@ -18,17 +18,19 @@ sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
 import generators  # noqa: E402
 import limited  # noqa: E402
 
-CLANG = ["clang-14", "-x", "c++", "-std=gnu++98", "-m32", "-w", "-ferror-limit=0", "-fno-caret-diagnostics"]
-GCC = ["g++", "-std=gnu++98", "-m32", "-w", "-fsyntax-only"]
+CLANG = ["clang-14", "-x", "c++", "-m32", "-w", "-ferror-limit=0", "-fno-caret-diagnostics"]
+GCC = ["g++", "-m32", "-w"]
 FRONT_END = ["--opencl=0", "--c++", "--no_code_gen", "--no_warnings", "--no_wrap_diagnostics", "--error_limit=100000"]
+DIALECTS = {"plain": (["-std=gnu++98"], []), "modern": (["-std=gnu++11"], ["--c++11", "--gnu_version=40600"])}
 NUMBERS = ["bool", "char", "short", "int", "unsigned", "long", "float", "double"]
 SPACES = ["", "N", "M"]                # of classes, so that arguments tell where to look
 OPERATORS = ["+", "-", "*", "<", "==", "&", "<<", ","]
 
 
 class Program(generators.Choices):
-    def __init__(self, seed):
+    def __init__(self, seed, dialect):
         super().__init__(seed)
+        self.is_modern = dialect == "modern"
         self.classes = []
         self.picky = set()             # classes that copy nothing const: whether S(T) takes one, all see in their own ways
         self.has_two_bases = False     # some class
@@ -42,8 +44,12 @@ class Program(generators.Choices):
             self.add_class()
         for name in self.classes:
             self.lines.append(f"extern {name} v{name}; extern const {name} c{name}; {name} r{name}();")
+            if self.is_modern:
+                self.lines.append(f"{name} &&x{name}(); const {name} &&d{name}();")
         for kind in NUMBERS:
             self.lines.append(f"extern {kind} v{kind}; extern {kind} *p{kind}; extern {kind} a{kind}[2];")
+            if self.is_modern:
+                self.lines.append(f"{kind} &&x{kind}();")
         sets = []
         for number in range(self.random.randint(2, 5)):
             sets.append(self.add_set(f"f{number}"))
@@ -115,7 +121,8 @@ class Program(generators.Choices):
         conversions = self.random.sample(NUMBERS + self.classes + ["int *", "char *"], self.random.randint(0, 2))
         self.conversions[name] = len(conversions) + sum(self.conversions[b] for b in bases)
         for kind in conversions:
-            members.append(f"operator {kind}(){self.pick(['', ' const'])};")
+            reference = self.pick(["", "", "&&" if self.is_modern else "&"])
+            members.append(f"operator {kind} {reference}(){self.pick(['', ' const'])};")
         self.ancestors[name] = set(bases).union(*(self.ancestors[b] for b in bases))
         members += self.functions(bases)
         space = self.pick(SPACES)
@@ -137,10 +144,13 @@ class Program(generators.Choices):
     def parameter_types(self):
         types = list(NUMBERS) + ["int *", "const char *", "void *", "int *const &", "const int (&)[2]", "int &", "const int &",
                                  "const double &", "volatile int &"]
+        if self.is_modern:
+            types += ["int &&", "const int &&", "double &&", "int *&&", "const char (&&)[2]"]
         for name in self.classes:
             types += [name, f"const {name} &", f"{name} &", f"{name} *", f"volatile {name} &"]
             # Of pointers to two bases the front end prefers the one that isn't const.
             types += [] if self.has_two_bases else [f"const {name} *"]
+            types += [f"{name} &&", f"const {name} &&"] * self.is_modern
         return types
 
     def add_set(self, name):
@@ -149,6 +159,7 @@ class Program(generators.Choices):
         seen = set()
         for _ in range(self.random.randint(1, 6)):
             patterns = ["T", "T &", "const T &", "T *", "const T *", "T (&)[2]", "volatile T &"]
+            patterns += ["T &&", "const T &&", "T (&&)[2]"] * self.is_modern
             kinds = [self.pick(patterns if self.chance(0.25) else self.parameter_types()) for _ in range(count)]
             parameters = ", ".join(kinds) if self.chance(0.9) else "..."
             key = re.sub(r"\s", "", parameters)
@@ -184,18 +195,21 @@ class Program(generators.Choices):
         classes = [name for name in self.classes if not is_operand or self.conversions[name] < 2]
         if classes and (is_object or self.random.random() < 0.5):
             name = self.pick(classes)
-            return self.pick([f"v{name}", f"c{name}", f"r{name}()"] + ([] if is_object else [f"&v{name}", f"&c{name}"]))
+            objects = [f"v{name}", f"c{name}", f"r{name}()"] + [f"x{name}()", f"d{name}()"] * self.is_modern
+            return self.pick(objects + ([] if is_object else [f"&v{name}", f"&c{name}"]))
         kind = self.pick(NUMBERS)
-        return self.pick([f"v{kind}", f"v{kind}", f"p{kind}", f"a{kind}", "1" if is_operand else "0", "1", "'a'", "1.5", '"x"', "1u", "2L"])
+        values = [f"v{kind}", f"v{kind}", f"p{kind}", f"a{kind}", "1" if is_operand else "0", "1", "'a'", "1.5", "1u", "2L"]
+        values.append('(const char *)"x"' if self.is_modern else '"x"')  # which is no char * any more
+        return self.pick(values + [f"x{kind}()", f"x{kind}()"] * self.is_modern)
 
     # "?:" gives both arms one type. Whether a literal beside an object is a pointer first, clang and g++ see in their own
     # ways.
     def chosen_value(self):
         first = self.value()
         arms = [first, self.pick([first, self.value(), self.value()])]
-        if any(re.match("[vcr][A-F]", arm) and arm[1] in self.picky for arm in arms):
+        if any(re.match("[vcrxd][A-F]", arm) and arm[1] in self.picky for arm in arms):
             arms = [first, first]
-        if any(re.match("[vcr][A-F]", arm) for arm in arms):
+        if any(re.match("[vcrxd][A-F]", arm) for arm in arms):
             arms = [arm.replace('"x"', '(const char *)"x"') for arm in arms]
         return f"(vbool ? {arms[0]} : {arms[1]})"
 
@@ -221,18 +235,15 @@ def errors(output, first, count):
     return {line - first - 1 for line in lines - outside}, outside
 
 
-def kept(seed):
-    return pathlib.Path(f"/tmp/overloads_{seed}_{os.getpid()}.cpp")  # other runs may be at the same seed
-
-
-def differences(front_end, seed):
-    program = Program(seed)
-    path = kept(seed)
+def differences(front_end, seed, dialect):
+    program = Program(seed, dialect)
+    path = pathlib.Path(f"/tmp/overloads_{seed}_{dialect}_{os.getpid()}.cpp")  # other runs may be at the same seed
+    judges, options = DIALECTS[dialect]
     path.write_text(program.text())
     first, count = len(program.lines), len(program.calls)
     run = lambda command: limited.run(command + [str(path)])
-    theirs = run(CLANG + ["-fsyntax-only"])
-    ours = run(front_end.split() + FRONT_END)
+    theirs = run(CLANG + judges + ["-fsyntax-only"])
+    ours = run(front_end.split() + FRONT_END + options)
     if ours.returncode not in (0, 2):
         return [f"{path} ends with {ours.returncode}: {ours.stderr[-300:]}"]
     their_errors, outside = errors(theirs.stderr, first, count)
@@ -244,16 +255,20 @@ def differences(front_end, seed):
         return [f"{path}:{min(outside)}: this declaration is refused"]
     differing = our_errors ^ their_errors
     if differing:
-        differing &= our_errors ^ errors(run(GCC).stderr, first, count)[0]
+        differing &= our_errors ^ errors(run(GCC + judges + ["-fsyntax-only"]).stderr, first, count)[0]
     wrong = [f"{program.calls[n]} {'refused' if n in our_errors else 'accepted'}" for n in sorted(differing)]
     path.write_text(program.text(our_errors | their_errors))
-    values = dict(re.findall(r"@(t\d+) = .*global i32 (\d+)", run(CLANG + ["-S", "-emit-llvm", "-o", "-"]).stdout))
-    ours = run(front_end.split() + FRONT_END + ["--il-read"])
+    values = dict(re.findall(r"@(t\d+) = .*global i32 (\d+)", run(CLANG + judges + ["-S", "-emit-llvm", "-o", "-"]).stdout))
+    ours = run(front_end.split() + FRONT_END + options + ["--il-read"])
     if ours.returncode:
         return [f"{path} ends with {ours.returncode}: {ours.stderr[-300:]}"]
     sizes = dict(re.findall(r"variable (t\d+): int, .*static init: (\d+)", ours.stdout))
-    wrong += [f"{program.calls[int(name[1:])]} is {sizes.get(name)}, not {value}"
-              for name, value in values.items() if sizes.get(name) != value]
+    others = {int(name[1:]) for name, value in values.items() if sizes.get(name) != value}
+    if others:
+        path.write_text(program.text(set(range(count)) - others))
+        seen = dict(re.findall(r"\bt(\d+):\s+\.long\s+(\d+)", run(GCC + judges + ["-S", "-o", "-"]).stdout))
+        others = {n for n in others if seen.get(str(n)) != sizes.get(f"t{n}")}
+    wrong += [f"{program.calls[n]} is {sizes.get(f't{n}')}, not {values[f't{n}']}" for n in sorted(others)]
     path.write_text(program.text())
     if not wrong:
         path.unlink()
@@ -261,4 +276,4 @@ def differences(front_end, seed):
 
 
 if __name__ == "__main__":
-    generators.main(differences, Program)
+    generators.main(differences, Program, DIALECTS)
