@@ -1,5 +1,7 @@
 #include "sc/opt/values/same_value.h"
 
+#include <algorithm>
+
 #include "sc/analysis/movement.h"
 #include "sc/core/inst_fields.h"
 
@@ -50,12 +52,17 @@ bool IsSameSource(const SCInst* a, uint32_t i, const SCInst* b, uint32_t j) {
   return IsSameReading(a, i, b, j);
 }
 
+// So many sources, from the first on, may stand in any order.
+static uint32_t CountFree(const SCInst* inst) {
+  return std::min(inst->row().anyOrder ? 3u : inst->row().commutative ? 2u : 0u, inst->GetSrcCount());
+}
+
 uint32_t HashOfValue(const SCInst* inst) {
   const SCInstMemBuf* buffer = inst->As<SCInstMemBuf>();
   uint32_t hash = HashInt(inst->opcode + (buffer ? buffer->immOffset << 12 : 0));
   for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) {
     const uint32_t own = HashOfSource(inst, i);
-    hash = i < 2 && inst->row().commutative ? hash + own : HashInt(hash ^ own);
+    hash = i < CountFree(inst) ? hash + own : HashInt(hash ^ own);
   }
   return hash;
 }
@@ -73,14 +80,20 @@ bool IsSameOperation(const SCInst* a, const SCInst* b) {
 
 bool IsSameValue(const SCInst* a, const SCInst* b) {
   if (a->opcode != b->opcode || a->GetSrcCount() != b->GetSrcCount()) return false;
-  uint32_t i = 0;
-  if (a->row().commutative && a->GetSrcCount() > 1 && IsSameSource(a, 0, b, 1) && IsSameSource(a, 1, b, 0)) i = 2;
-  for (; i < a->GetSrcCount(); ++i)
+  const uint32_t free = CountFree(a);
+  for (uint32_t i = 0, taken = 0; i < free; ++i) {
+    uint32_t j = 0;
+    while (j < free && (taken >> j & 1 || !IsSameSource(a, i, b, j))) ++j;
+    if (j == free) return false;
+    taken |= 1 << j;
+  }
+  for (uint32_t i = free; i < a->GetSrcCount(); ++i)
     if (!IsSameSource(a, i, b, i)) return false;
   return IsSameOperation(a, b);
 }
 
 bool IsReusable(const SCInst* inst) {
+  if (inst->opcode == op::LANE_ID) return !inst->MustStay();   // all others without sources are inputs or unique
   if (!inst->GetSrcCount() || !inst->GetNumDsts() || inst->MustStay()) return false;
   if (inst->IsStore() || inst->IsAtomic() || inst->IsDataShare()) return false;
   // What one lane has read for all may be in none of the lanes that run later.
