@@ -110,10 +110,22 @@ bool class_has_trait(token_kind trait, const il_type* t, type_qualifier_set qual
   }
 }
 
+// What happens to an array happens to its elements. To Microsoft's compilers it has none of what classes have.
+bool asks_elements(token_kind trait) {
+  switch (trait) {
+    case tok_is_trivial: case tok_is_standard_layout: case tok_is_literal_type: return true;
+    case tok_has_nothrow_assign: case tok_has_nothrow_constructor: case tok_has_nothrow_copy:
+    case tok_has_trivial_assign: case tok_has_trivial_constructor: case tok_has_trivial_copy:
+    case tok_has_trivial_destructor: case tok_is_pod: case tok_is_trivially_copyable:
+    case tok_has_nothrow_move_assign: case tok_has_trivial_move_assign: case tok_has_trivial_move_constructor:
+      return !opt.microsoft_mode;
+    default: return false;
+  }
+}
+
 bool has_trait(token_kind trait, il_type* type) {
+  if (asks_elements(trait)) type = innermost_array_element_type(type);
   const type_qualifier_set qualifiers = own_qualifiers(type);
-  if (trait == tok_is_trivial || trait == tok_is_standard_layout || trait == tok_is_literal_type)
-    type = innermost_array_element_type(type);
   const il_type* t = skip_typerefs(type);
   if (is_class_kind(t->kind)) return class_has_trait(trait, t, qualifiers);
   const bool is_object = t->kind != tk_routine && !is_reference_type(t);

@@ -109,7 +109,10 @@ class Program(generators.Choices):
         base = " : " * bool(bases) + ", ".join(bases)
         self.has_two_bases |= len(bases) > 1
         members = []
-        for kind in self.random.sample([kind for kind in self.parameter_types() if kind not in self.picky], self.random.randint(0, 2)):
+        taken = [kind for kind in self.parameter_types() if kind not in self.picky]
+        if self.is_modern:             # nothing moves by itself here, so a base isn't taken by its own class first
+            taken = [kind for kind in taken if not re.search("[A-F] &&", kind)]
+        for kind in self.random.sample(taken, self.random.randint(0, 2)):
             explicit = "explicit " if self.random.random() < 0.2 else ""
             members.append(f"{explicit}{name}({kind});")
         members.append(f"{name}();")
@@ -121,7 +124,7 @@ class Program(generators.Choices):
         conversions = self.random.sample(NUMBERS + self.classes + ["int *", "char *"], self.random.randint(0, 2))
         self.conversions[name] = len(conversions) + sum(self.conversions[b] for b in bases)
         for kind in conversions:
-            reference = self.pick(["", "", "&&" if self.is_modern else "&"])
+            reference = self.pick(["", "", "&"] if not self.is_modern else ["", "&&"] if kind in self.classes else [""])
             members.append(f"operator {kind} {reference}(){self.pick(['', ' const'])};")
         self.ancestors[name] = set(bases).union(*(self.ancestors[b] for b in bases))
         members += self.functions(bases)
@@ -199,8 +202,7 @@ class Program(generators.Choices):
             return self.pick(objects + ([] if is_object else [f"&v{name}", f"&c{name}"]))
         kind = self.pick(NUMBERS)
         values = [f"v{kind}", f"v{kind}", f"p{kind}", f"a{kind}", "1" if is_operand else "0", "1", "'a'", "1.5", "1u", "2L"]
-        values.append('(const char *)"x"' if self.is_modern else '"x"')  # which is no char * any more
-        return self.pick(values + [f"x{kind}()", f"x{kind}()"] * self.is_modern)
+        return self.pick(values + ([f"x{kind}()", f"x{kind}()"] if self.is_modern else ['"x"']))     # once a char *, too
 
     # "?:" gives both arms one type. Whether a literal beside an object is a pointer first, clang and g++ see in their own
     # ways.
