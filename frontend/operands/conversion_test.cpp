@@ -154,7 +154,7 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
   if (!ignore_qualifiers && !qualifiers_are_settled) {
     type_qualifier_set q = own_qualifiers(from) & ~tq_address_space;
     type_qualifier_set wanted = own_qualifiers(to) & ~tq_address_space;
-    if (is_cplusplus() && address_space_of(type_qualifiers(to, true)) == as_constant) wanted |= q & tq_const; // it is
+    if (address_space_of(type_qualifiers(to, true)) == as_constant) wanted |= q & tq_const;   // it is
     const type_qualifier_set dropped = opt.microsoft_mode ? q & ~wanted & (tq_unaligned | tq_restrict) : 0;
     if (dropped) {
       const bool matters = !(dropped & tq_unaligned) || skip_typerefs(from)->alignment != 1;

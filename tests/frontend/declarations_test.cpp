@@ -31,6 +31,8 @@ TEST(Declarations, Kernels) {
       {"void f(global int *p, constant int a[4]);", ""},
       {"kernel void k(read_only image2d_t i, global double3 *p) { *p = DBL_MAX; }", "", {"--clang", "-Dcl_khr_fp64"}},
       {"kernel __attribute__((reqd_work_group_size(9, 1, 1))) void k(read_only image2d_t i) {}", "", {"--strict"}},
+      // Constant memory is const, whatever a pointer to it says.
+      {"constant char *f(int i) { constant char *s = i ? \"a\" : \"b\"; s = &\"cd\"[1]; return s; }", "", {"--strict"}},
       {"int f() { return true; }", "", {"--c++", "--no_bool"}},
       {"constant int a[sizeof(global int *) == 4 ? 1 : -1] = {0};", "", {"--microsoft_16"}},
   });
