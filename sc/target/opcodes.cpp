@@ -111,7 +111,8 @@ bool SCTargetInfo::HasShortForm(const SCInst* inst) const {
 }
 
 bool SCTargetInfo::CanSelectParts(const SCInstVectorAlu* inst) const {
-  if (!HasSubDwordFeature(SubDwordVectors) || !HasShortForm(inst) || inst->row().accumulates) return false;
+  if (!HasSubDwordFeature(SubDwordVectors) || inst->row().accumulates) return false;
+  if (!HasShortForm(inst) && inst->opcode != V_MOV_B16) return false;
   if ((inst->clamp && !HasSubDwordFeature(SubDwordClamp)) || (inst->outputModifier && !HasSubDwordFeature(SubDwordScale))) return false;
   if (inst->row().dstSize == 8 && !inst->IsCompare()) return false;
   for (uint32_t i = 0; i < 2 && i < inst->GetNumSrcOperands() && i < inst->GetSrcCount(); ++i)

@@ -222,9 +222,8 @@ class SCRegPacking {
   // Whether the instruction can take halves of registers as they are. Short ones then have vector registers alone, on
   // newer chips also one scalar register, or constants without a literal.
   bool KnowsHalves(const SCInstVectorAlu* inst) const {
-    if (!target_->HasShortForm(inst))
-      return target_->HasSubDwordFeature(SubDwordHalves) && inst->IsVectorOp3() && !inst->row().accumulates &&
-             !inst->Is<SCInstVectorMove>();
+    if (!target_->HasShortForm(inst) && inst->opcode != op::V_MOV_B16)
+      return target_->HasSubDwordFeature(SubDwordHalves) && inst->IsVectorOp3() && !inst->row().accumulates;
     if (!target_->CanSelectParts(inst) || inst->CarryNotVcc()) return false;
     uint32_t scalars = 0;
     for (uint32_t i = 0; i < 2 && i < inst->GetNumSrcOperands(); ++i) {
