@@ -444,6 +444,7 @@ static bool takes_value_by_microsoft(const operand& op, type_qualifier_set promi
 
 static bool find_reference_binding(const operand& op, il_type* type, conversion_occasion occasion,
                                    user_conversion_info& found) {
+  if (is_error_type(op.type)) return found.binds_directly = true;        // what was meant may fit
   il_type* referenced = skip_typerefs(type)->pointed_type;
   const il_base_class* base = base_class_of_type(op.type, referenced);
   bool takes_values = is_rvalue_reference_type(type);

@@ -665,6 +665,7 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:776", "struct A { int a[3]; A() : a(1) { } };", "--no_g++"},
       {"1:1402w", "int f(int i) { return reinterpret_cast<int>(i); }"},
       {"1:174", "void f(int *p) { reinterpret_cast<void>(p); }"},
+      {"1:20", "struct A { A(); A(A &); }; struct B { operator Unknown() const; }; extern const B b; A a = b;", "--anachronisms"},
       {"1:302", "void f(); void f(int); void g() { reinterpret_cast<void (&)(char)>(f); }"},
       {"", "class A; typedef int (A::*F)(int); bool is_set(F f) { return f; }", "--no_code_gen"},
       {"1:287w", "int &r = *(int *)0;"},
