@@ -158,6 +158,7 @@ TEST(Declarations, AddressSpacesOfVariables) {
       {"global local int n;", "1:1323 1:2325"},
       {"typedef global int g; local g *p(void);", "1:1323"},
       {"global int f(void);", "1:1358"},
+      {"kernel void k(void) { local int a[2]; a[0] = 1;\n{ local int b[2]; b[0] = 1; } }", "2:1038", {"--march=hsail"}},
   });
 }
 
