@@ -138,7 +138,7 @@ il_dynamic_init* choose_cleanup(allocation_kind kind, il_type* type, bool is_glo
   symbol* chosen = is_placement ? corresponding_deallocation_function(allocates, set)
                                 : usual_deallocation_function(set, as_none, is_ambiguous);
   if (is_ambiguous) error_in_expr_at(msg_ambiguous_name, at, set);
-  if (chosen && chosen->is_class_member) check_member_access(chosen, nullptr, at);
+  if (chosen && chosen->is_class_member) check_function_access(set, chosen, nullptr, at);
   if (!may_fail) return nullptr;
   if (!chosen && is_placement && constructed_class(type))
     warning_in_expr_at(msg_no_matching_delete, at, allocates->symbol, kind == alk_new ? "" : "[]");
@@ -154,7 +154,7 @@ il_routine* choose_function(symbol* set, arg_operand_list& arguments, const sour
                             overload_messages messages) {
   symbol* chosen = select_overloaded_function(set, {nullptr, arguments}, at, messages);
   if (!chosen) return drop_arg_operand_list(arguments), nullptr;
-  if (chosen->is_class_member) check_member_access(chosen, nullptr, at);
+  if (chosen->is_class_member) check_function_access(set, chosen, nullptr, at);
   record_symbol_reference(su_reference, chosen, at, true);
   convert_arguments(arguments, chosen->routine->type, chosen->routine, at);
   return chosen->routine;
@@ -375,7 +375,7 @@ void scan_delete_operator(operand& op, uint32_t) {
     else error_in_expr_at(msg_no_visible_delete, start);
     return convert_operand_to_error(op);
   }
-  if (chosen->is_class_member) check_member_access(chosen, nullptr, start);
+  if (chosen->is_class_member) check_function_access(set, chosen, nullptr, start);
   record_symbol_reference(su_reference, chosen, start, true);
   il_routine* routine = chosen->routine;
   il_expr_node* pointer = make_node_from_operand(op);

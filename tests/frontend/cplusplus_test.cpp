@@ -1258,7 +1258,10 @@ TEST(CPlusPlus, Allocation) {
              int (*h(int n))[3] { new (int (*[n])(int)); new (int[n][n]); return new (int[n][3]); })",
           "2:432 3:262", {"--opencl=0", "--c++", "--no_warnings"}},
          {"struct S { void f() const { delete this; } }; void g(const int *p, S *const volatile *q) { delete p; delete q; }", "",
-          {"--opencl=0", "--c++"}}});
+          {"--opencl=0", "--c++"}},
+         {"struct S { S(); int a; void *operator new(unsigned); void operator delete(void *); }; struct D : private S { friend D *f(); };\n"
+          "D *f() { return new D; }\nD *g() { return new D; } void h(D *d) {\ndelete d; }\nvolatile S v; S *i() { return new S(v); }",
+          "3:268 3:268 4:268 5:337", {"--opencl=0", "--c++"}}});
 }
 
 TEST(CPlusPlus, ValuesAndDeclarationsBeginAlike) {
