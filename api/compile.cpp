@@ -230,9 +230,13 @@ VtcError storeNote(CompilerHandle* compiler, BinaryHandle* binary, std::string_v
   return slots.insertSymbol(compiler, binary, text.data(), text.size(), VTC_SEC_COMMENT, name.c_str());
 }
 
+// What an earlier compile noted doesn't hold for this one.
 void recordBuildOptions(CompilerHandle* compiler, BinaryHandle* binary, const char* text,
                         const std::string& name) {
-  if (text && *text && !hasFlag(binary, VTC_BIF_NO_OPTION_RECORD)) storeNote(compiler, binary, text, name);
+  if (text && *text && !hasFlag(binary, VTC_BIF_NO_OPTION_RECORD))
+    storeNote(compiler, binary, text, name);
+  else
+    compiler->clLoader.removeSymbol(compiler, binary, VTC_SEC_COMMENT, name.c_str());
 }
 
 void setKeepFlags(BinaryHandle* binary) {

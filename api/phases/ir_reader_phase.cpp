@@ -30,17 +30,19 @@ llvm::Module* IrReaderPhase::loadAndPrepare(std::string_view text) {
   if (!loadBitcode(text)) return nullptr;
   static constexpr VtcArch kNarrow[][2] = {
       {VTC_ARCH_ZORIL64, VTC_ARCH_ZORIL}, {VTC_ARCH_X86_64, VTC_ARCH_X86}, {VTC_ARCH_HSAIL64, VTC_ARCH_HSAIL}};
-  VtcArch arch = binary->target.arch;
-  bool isWide = isWideTarget(binary->target);
-  if (isWide && llvm::Triple(module->getTargetTriple()).getArch() == llvm::Triple::spir) {
+  TargetInfo target = binary->target;
+  if (llvm::Triple(module->getTargetTriple()).getArch() == llvm::Triple::spir) {
     for (const auto& [wide, narrow] : kNarrow)
-      if (arch == wide) arch = narrow;
-    isWide = false;
+      if (target.arch == wide) target.arch = narrow;
   }
-  module->setTargetTriple(kArchitectures[arch].triple);
-  module->setDataLayout(irDataLayout(isWide));
-  runOnForeignModule([&] { spir::load(*module, hasImages()); });
+  runOnForeignModule([&] { adoptSpir(*module, target, hasImages()); });
   return module;
+}
+
+void adoptSpir(llvm::Module& module, const TargetInfo& target, bool hasImages) {
+  module.setTargetTriple(kArchitectures[target.arch].triple);
+  module.setDataLayout(irDataLayout(isWideTarget(target)));
+  spir::load(module, hasImages);
 }
 
 std::string irDataLayout(bool isWide) {

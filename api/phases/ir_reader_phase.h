@@ -19,4 +19,6 @@ class IrReaderPhase : public LlvmCompilerPhase {
   bool convertToText(std::string_view text, std::string& assembly);
 };
 
+// Makes SPIR a module of the library's own form for `target`.
+void adoptSpir(llvm::Module& module, const TargetInfo& target, bool hasImages);
 std::string irDataLayout(bool isWide);  // of modules from outside

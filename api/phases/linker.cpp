@@ -11,6 +11,7 @@
 #include <llvm/Support/Host.h>
 
 #include "api/llvm_steps.h"
+#include "api/phases/ir_reader_phase.h"
 #include "api/slots.h"
 #include "binary/binary_container.h"
 #include "ir_passes/inliner_controls.h"
@@ -111,9 +112,22 @@ bool LinkerPhase::suitsTarget(const llvm::Module& input) {
 
 // ---- Linking
 
+// SPIR has other names for functions and other notes about kernels. A program that is SPIR as a whole is translated once
+// it is linked.
+void LinkerPhase::translateSpirAmongOthers(std::vector<llvm::Module*> modules) {
+  const auto isSpir = [](const llvm::Module* m) { return llvm::Triple(m->getTargetTriple()).isSPIR(); };
+  const auto isOther = [&](const llvm::Module* m) { return !m->getTargetTriple().empty() && !isSpir(m); };
+  if (std::none_of(modules.begin(), modules.end(), isOther)) return;
+  for (llvm::Module* spir : modules)
+    if (isSpir(spir)) adoptSpir(*spir, binary->target, hasImages());
+}
+
 bool LinkerPhase::linkInputModules(const std::vector<llvm::Module*>& inputs) {
   for (const llvm::Module* input : inputs)
     if (!suitsTarget(*input)) return false;
+  std::vector<llvm::Module*> all = inputs;
+  all.push_back(module);
+  translateSpirAmongOthers(std::move(all));
   for (llvm::Module* input : inputs)
     if (llvm::Linker::linkModules(*module, std::unique_ptr<llvm::Module>(input)))
       return fail("\nInternal Error: linking libraries failed!\n");

@@ -98,8 +98,8 @@ TEST(Compile, Options) {
     EXPECT_EQ(compiler.log().substr(0, strlen(message)), message);
   }
 
-  // The text of a source compile stays in the binary, once.
-  for (const char* options : {"-O1", "-O1", "-O2"}) {
+  // The text of the last source compile stays in the binary, once.
+  for (const char* options : {"-O1", "-O1", "-O2", ""}) {
     ASSERT_EQ(insert(compiler, x86, "kernel", VTC_SEC_SOURCE), 0u);
     vtcCompile(compiler, x86, options, 1, 3, nullptr);
     EXPECT_EQ(x86.symbol(compiler, VTC_SEC_COMMENT, "__OpenCL_compiler_options"), options);
