@@ -150,6 +150,7 @@ void T2lDebugInfo::declareGlobal(const il_variable* variable, llvm::GlobalVariab
   if (!enabled || prefix_of(variable).made_while_lowering) return;
   const Place place = placeOf(variable->decl_position);
   const char* name = sourceNameOf(*variable);
+  if (!*name) return;  // a literal that is an object
   llvm::DIType* type = debugType(variable->type);
   llvm::DIScope* home = variable->is_local && !scopes.empty() ? scopes.front() : homeOf(variable, unit);
   llvm::MDNode* member = nullptr;  // a class has the declaration alone

@@ -32,3 +32,9 @@ int first(struct Pointed { int x; } *known, struct Unknown *unknown) { return kn
 // RUN: %ir -g --march=gpu-64 %s | FileCheck %s --check-prefix=POINTERS
 // POINTERS-DAG: name: "Pointed", {{.*}} size: 32, align: 32, elements:
 // POINTERS-DAG: name: "Unknown", {{.*}} flags: DIFlagFwdDecl)
+// A literal that is an object has no name.
+// RUN: %ir -g -DLITERAL %s | grep 'DIGlobalVariable(name: "literal"'
+#ifdef LITERAL
+static int *literal = (int[]){1, 2};
+int second() { return literal[1]; }
+#endif
