@@ -275,6 +275,15 @@ bool is_needed_by_others(const il_variable* variable) {
   return variable->storage_class == sc_unspecified;
 }
 
+// Of a class with virtual functions: linkers find its tables here.
+bool has_tables_for_others(const il_type* type) {
+  if (!type->has_virtual_functions || type->is_incomplete || type->is_nonreal) return false;
+  if (place_of_tables_of(type) != tables_for_all) return false;
+  const il_routine* member = type->class_supplement->class_scope->routines;
+  while (member && !(member->is_virtual && member->copied_from_secondary)) member = member->next;
+  return !member;
+}
+
 // Of the file, and in C++ of its namespaces and classes, those inside functions, too. Further in comes first.
 template <class Visit> void visit_scopes(il_scope* scope, const Visit& visit);
 
@@ -400,6 +409,7 @@ void mark_needed_entities(il_scope* file_scope) {
   ++il.marking;
   marker needed;
   visit_scopes(file_scope, [&](il_scope* scope) {
+    if (scope->kind == sck_class && has_tables_for_others(scope->assoc_type)) needed.need_type(scope->assoc_type, true);
     for (il_variable* variable = scope->variables; variable; variable = variable->next)
       if (is_needed_by_others(variable)) needed.need_variable(variable);
     for (il_routine* routine = scope->routines; routine; routine = routine->next)

@@ -30,6 +30,7 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/needed.h"
 #include "frontend/il/operation.h"
 #include "frontend/lowering/body_lowering.h"
 #include "frontend/lowering/generated.h"
@@ -304,6 +305,7 @@ void define_virtual_tables(const il_scope* scope) {
     if (!is_class_kind(type->kind) || !type->class_supplement->class_scope) continue;
     define_virtual_tables(type->class_supplement->class_scope);
     if (!type->has_virtual_functions || type->is_incomplete || type->is_nonreal) continue;
+    if (!is_marked_as_needed(type)) continue;            // its functions aren't either
     if (place_of_tables_of(type) != tables_for_all) continue;
     virtual_table(type, nullptr);
     for (const il_base_class* base = type->class_supplement->base_classes; base; base = base->next)

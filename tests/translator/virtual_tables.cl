@@ -14,10 +14,12 @@
 // TWO-DAG: @__vtbl__95Other__A__6Square = constant
 // NONE: @__vtbl__6Inline = external global
 // FORCED: @__vtbl__6Inline = constant
+// FORCED: define {{.*}} @g__6UnusedFv({{.*}} %this)
 struct Shape { virtual int area() const; virtual ~Shape() {} };
 struct Other { int o; virtual int other() { return 3; } };
 struct Square : Shape, virtual Other { virtual int side() const; int area() const; int other(); };
 struct Inline { virtual int f() { return 20; } };
+struct Unused { int n; virtual int g() { return n; } };
 namespace { struct Hidden : Inline { int f(); }; }
 
 #if UNIT == 1
