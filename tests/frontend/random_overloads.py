@@ -116,7 +116,7 @@ class Program(generators.Choices):
             explicit = "explicit " if self.random.random() < 0.2 else ""
             members.append(f"{explicit}{name}({kind});")
         members.append(f"{name}();")
-        if self.random.random() < 0.15:
+        if not self.is_modern and self.random.random() < 0.15:     # else clang moves it
             members.append(f"{name}({name} &);")
             self.picky.add(name)
         if self.picky.intersection(bases):
