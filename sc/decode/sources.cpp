@@ -317,10 +317,6 @@ IRSource ExpansionInfo::LoadConstBuffer(const ILOperand& operand) {
   }
   const bool isNamed = !chosen.reg && !chosen.literal;
   if (isNamed) chosen = IRSource(GetILRegister(regtype::cb, buffer));
-  if (isNamed && buffer == compiler->limits->GetConstantsBufferId()) {  // those are float constants, however named
-    if (element.literal) compiler->MarkOutputUsageA(element.values[0]);
-    else compiler->MarkOutputUsageB((operand.second ? *operand.second : operand).offset());
-  }
   IRInst* load = BuildInst(IrCbLoad, value, kWriteAll, {chosen, element});
   if (isOfRange) load->rangePlusOne() = operand.number + 1;
   QueuePreInst(load);

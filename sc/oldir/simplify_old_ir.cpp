@@ -284,8 +284,8 @@ class Simplifier {
       const IRInstOperand& moved = *definition->GetOperand(1);
       if (moved.flags && !TakesFloats(inst)) return;
       if (!moved.parm()->IsValueInst() && !moved.parm()->IsLiteralDefinition()) return;
-      // Memory instructions want their data in registers, one behind the other.
-      if (!inst->opInfo->isAlu() || inst->opInfo->isLds())
+      // Memory instructions want their data in registers, one behind the other; a constant's number may be known.
+      if ((!inst->opInfo->isAlu() || inst->opInfo->isLds()) && inst->opcode() != IrCbLoad)
         if (moved.parm()->IsLiteralDefinition() || !IsIdentityOrUnusedSwizzle(SwizzleSelect(moved.swizzle, read)))
           return;
       source.swizzle = ComposeSwizzle(moved.swizzle, SwizzleSelect(source.swizzle, used));

@@ -128,6 +128,17 @@ void IRTranslator::RecordConstants(IRInst* inst) {
   }
 }
 
+// For the client's driver: which ones must be there. Where a register chooses, those from its summand on.
+void IRTranslator::MarkFloatConstant(const IRInst* load) {
+  uint32_t number = 0;
+  if (load->GetSrcLiteral(2, 0, &number)) return compiler->MarkOutputUsageA(number);
+  const IRInst* index = load->GetParm(2);
+  const uint32_t channel = ChannelOf(load->GetOperand(2)->swizzle, 0);
+  if (index && index->opcode() == IrAddInt && !index->GetSrcLiteral(1, channel, &number))
+    index->GetSrcLiteral(2, channel, &number);
+  compiler->MarkOutputUsageB(number);
+}
+
 // Every element of user data that the code will load. Few instructions can, so we ask only these.
 void IRTranslator::FindNeeds() {
   for (IRInst* inst : ir->accesses) {
@@ -149,6 +160,7 @@ void IRTranslator::FindNeeds() {
         else interface->Need(kind, row, kind == SCElementKind::Sampler ? 4 : 8);
       } else if (buffer != kResourceTable && buffer != kSamplerTable) {
         NeedConstantBuffer(buffer);
+        if (uint32_t(buffer) == compiler->limits->GetConstantsBufferId()) MarkFloatConstant(inst);
       } else if (!inst->GetSrcLiteral(2, 0, &row)) {
         compiler->FatalError(SCFatalProgram);
       } else if (buffer == kSamplerTable) {

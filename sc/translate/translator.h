@@ -82,6 +82,7 @@ class IRTranslator {
   // ---- By opcode (the table is in translator.cpp)
   void Ignore(IRInst*) {}
   void RecordConstants(IRInst* inst);
+  void MarkFloatConstant(const IRInst* load);
   void Arithmetic(IRInst* inst);
   void Bytes(IRInst* inst);
   void Wide(IRInst* inst);

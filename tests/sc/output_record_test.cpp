@@ -79,13 +79,17 @@ TEST(OutputRecord, NamesFloatConstants) {
 dcl_num_thread_per_group 64
 dcl_cb cb20[64]
 dcl_raw_uav_id(0)
+dcl_literal l0, 2, 0, 0, 0
+mov r2, l0
+mov r3, c8 ; nobody reads it
 add r1, c3, cb20[34]
+add r1, r1, cb20[r2.x+9]
 add r1, r1, cb20[vTidInGrp0.x+5]
 add r1, r1, cb19[7]
 uav_raw_store_id(0) mem0, vTidInGrp0.x, r1
 end
 )");
-  EXPECT_EQ(1u << 3, compile.output.fConstantUsage[0]);
+  EXPECT_EQ(1u << 3 | 1u << 11, compile.output.fConstantUsage[0]);
   EXPECT_EQ(1u << 2, compile.output.fConstantUsage[1]);
   EXPECT_EQ(1u << 5, compile.output.fArrayConstantUsage[0]);
 }

@@ -292,6 +292,12 @@ class SCMergeMemOpPass {
 
   // ---- A closed group
 
+  // What a program reads in front of a buffer is 0, but a wide access that begins there would make all of it 0. Pointers
+  // lie behind a buffer's start; indexes may be its first row's.
+  static bool MayBeZero(const SCOperand* base) {
+    return !base || (base->def && base->def->opcode == op::S_LSHL_B32);
+  }
+
   void Merge(SCMergeMemOp* group) {
     Vector<SCMergeMemOpElement>& elements = group->elements;
     std::sort(elements.begin(), elements.end(), [](const SCMergeMemOpElement& a, const SCMergeMemOpElement& b) {
@@ -302,6 +308,7 @@ class SCMergeMemOpPass {
       for (count = 1; first + count < elements.size(); ++count) {
         const SCMergeMemOpElement& next = elements[first + count];
         if (next.offset != elements[first].offset + int32_t(bytes) || bytes % next.access.bytes) break;
+        if (!next.offset && group->family == ScalarBufferLoad && MayBeZero(group->base)) break;
         bytes += next.access.bytes;
       }
       while (count > 1 && !IsWidth(group->family, &elements[first], count, bytes))
