@@ -31,7 +31,7 @@ const struct {
 const std::set<std::string> kAboutResults = {
     "SCOption_KEEP_F32_DENORMS", "SCOption_IGNORE_UNBOUND_RESOURCE", "SCOption_HESTEL_EXPERIMENTAL_USE_MORE_D16",
     "SCOption_DONT_COMPLAIN_ABOUT_UNDCLD_RESOURCES", "SCOption_USE_F16FMA_FOR_F16MAD",
-    "SCOption_ESKEL_ENABLE_DYNAMIC_REFERENCED_CB",
+    "SCOption_ESKEL_ENABLE_DYNAMIC_REFERENCED_CB", "SCOption_GALVOR_FLUSH_F16_DENORMS",
 };
 // What has a say beside others: options or switches.
 const std::map<std::string, std::vector<std::string>> kBeside = {
