@@ -305,7 +305,12 @@ il_expr_node* scan_lasting_expression(il_type* type) {
 bool check_expression_has_effect(const operand& op) {
   if (op.kind == ok_error || op.is_noop || !value_is_used() || is_void_type(op.type)) return true;
   if (op.kind != ok_expression || !walk_expr_for_side_effects(op.expr)) {
-    warning_in_expr_at(msg_expr_has_no_effect, op.start_position);
+    // Of "a, b" the first one was told already.
+    const il_expr_node* last = op.kind == ok_expression ? op.expr : nullptr;
+    while (last && last->kind == enk_operation && last->op == eok_comma && last->left_has_no_effect)
+      last = last->operands->next;
+    const bool is_part = last && last != op.expr && last->start_position.seq;
+    warning_in_expr_at(msg_expr_has_no_effect, is_part ? last->start_position : op.start_position);
     return false;
   }
   const il_expr_node* call = op.expr;

@@ -111,6 +111,7 @@ TEST(RareMessages, WhereNothingConverts) {
       {"1:140", "void f(void) { register int x; *&x = 1; }", {"--strict", "--no_gcc"}},
       {"1:140w", "void f(void) { register int x; *&x = 1; }"},
       {"1:140w", "int f(void) { register int x[2]; return &x[1] != 0; }"},
+      {"1:177w 2:177w", "void f(int i) { i,\n1; }"},
   }, {"--opencl=0"});
 }
 
