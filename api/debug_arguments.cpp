@@ -76,7 +76,8 @@ uint32_t slotSize(const StoredArgRecord& arg) {
     case 13:
     case 14: elementSize = 16; break;
   }
-  return std::max(kSlotSize, elementSize * arg.as.value.count);
+  const uint32_t slots = (uint64_t(elementSize) * arg.as.value.count + kSlotSize - 1) / kSlotSize;
+  return std::max(1u, slots) * kSlotSize;
 }
 
 uint32_t nextFreeOffset(StoredKernelMetadata& metadata) {

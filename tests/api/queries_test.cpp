@@ -24,11 +24,11 @@ Record recordAt(const std::string& data, size_t index) {
 }
 
 // kernel void add(global float* out, int n), with one printf.
-std::string addRecord() {
+std::string addRecord(uint32_t typeOfN = VTC_DATA_I32, uint32_t elements = 1) {
   // Arguments: sizes, two places of pointers, nine words by kind, the kind, flags.
   const std::string out = words({64, 3, 6, 0, 0, 1, 1, 0, 11, 4, VTC_DATA_FLOAT, VTC_SPACE_UAV,
                                  VTC_ACCESS_READ_WRITE, 0, VTC_ARG_POINTER, 0}),
-                    n = words({64, 1, 3, 0, 0, 1, 1, 16, VTC_DATA_I32, 0, 0, 0, 0, 0, VTC_ARG_VALUE, 0});
+                    n = words({64, 1, 3, 0, 0, elements, 1, 16, typeOfN, 0, 0, 0, 0, 0, VTC_ARG_VALUE, 0});
   std::string texts("__OpenCL_add_kernel\0lunden\0float4\0", 34);
   std::string args = out + n + std::string(64, '\0') + std::string("out\0float*\0n\0int\0", 17);
   std::string printfs = words({24, 5, 1, 2, 0, 0}) + std::string(24, '\0') + words({4}) + std::string("%d\0", 3);
@@ -206,6 +206,12 @@ TEST(DebugArguments, AddedAndRemoved) {
   EXPECT_EQ(recordAt<KernelArgRecord>(args, 2).as.pointer.cbOffset, 32u);
   ASSERT_EQ(vtcDbgRemoveArgument(compiler, binary, "add", "yy"), VTC_SUCCESS);
   EXPECT_EQ(stored(), original);
+
+  // Behind a long3.
+  insertRecord(compiler, binary, kAddMetadata, addRecord(VTC_DATA_I64, 3));
+  ASSERT_EQ(vtcDbgAddArgument(compiler, binary, "add", "x", 1), VTC_SUCCESS);
+  ASSERT_EQ(ask(compiler, binary, VTC_QUERY_ARGUMENTS, "add", args), VTC_SUCCESS);
+  EXPECT_EQ(recordAt<KernelArgRecord>(args, 2).as.value.cbOffset, 48u);
 
   Binary x86("x86", "Generic");
   insertRecord(compiler, x86, kAddMetadata, original);
