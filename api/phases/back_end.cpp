@@ -93,8 +93,12 @@ void describeVirtualBases(BinaryContainer& gpuProgram, bool isWide) {
   gpuProgram.insertSection(VTC_SEC_DEBUG_INFO, info.data(), info.size());
 }
 
+// One of an earlier compile is another program's.
 bool X86BackEndPhase::storeExecutable(std::string_view image) {
-  if (!hasFlag(binary, VTC_BIF_KEEP_EXE)) return true;
+  if (!hasFlag(binary, VTC_BIF_KEEP_EXE)) {
+    compiler->clLoader.removeSection(compiler, binary, VTC_SEC_ISA);
+    return true;
+  }
   if (compiler->clLoader.insertSection(compiler, binary, image.data(), image.size(), VTC_SEC_ISA) !=
       VTC_SUCCESS)
     return fail("Error inserting X86 binary into BIF.\n");
@@ -102,7 +106,7 @@ bool X86BackEndPhase::storeExecutable(std::string_view image) {
 }
 
 bool X86BackEndPhase::storeImage(std::string_view encoded) {
-  if (!hasFlag(binary, VTC_BIF_KEEP_EXE)) return true;
+  if (!hasFlag(binary, VTC_BIF_KEEP_EXE)) return storeExecutable({});
   std::string image = decodeObjectImage(encoded);
   // Assembly comes here when it is the input, or when use-jit was off for the compile that made it.
   if (llvm::identify_magic(image) != llvm::file_magic::elf_relocatable)

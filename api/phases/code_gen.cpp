@@ -523,10 +523,13 @@ void* codegen(void* object, void* module, void* context, VtcError* err) {
     return generated;
   });
   if (!done) return nullptr;
+  const CompilerLibraryLoader& slots = phase->compiler->clLoader;
   if (!isHsailTarget(phase->binary->target) && hasFlag(phase->binary, VTC_BIF_KEEP_CG)) {
-    const VtcError error = phase->compiler->clLoader.insertSection(
-        phase->compiler, phase->binary, phase->text.data(), phase->text.size(), VTC_SEC_CG);
+    const VtcError error =
+        slots.insertSection(phase->compiler, phase->binary, phase->text.data(), phase->text.size(), VTC_SEC_CG);
     if (error) return setError(err, error), nullptr;
+  } else {
+    slots.removeSection(phase->compiler, phase->binary, VTC_SEC_CG);  // an earlier compile's
   }
   return &phase->text;
 }

@@ -118,8 +118,8 @@ TEST(Compile, WhatABinaryKeeps) {
       {"", true, "isa version"},
   };
   Compiler compiler;
+  Binary binary("x86", "Generic");  // each compile replaces all that the one before kept
   for (const auto& c : cases) {
-    Binary binary("x86", "Generic");
     binary->flags.executableOnly = c.executableOnly;
     ASSERT_EQ(insert(compiler, binary, kAdd, VTC_SEC_LLVMIR), 0u);
     ASSERT_EQ(vtcCompile(compiler, binary, c.options, 2, 14, nullptr), 0u) << compiler.log();
