@@ -156,7 +156,6 @@ struct source_position {
 inline constexpr source_position null_source_position{}, last_source_position{~0u, 0xFFFF, 0};
 
 struct source_range { source_position start, end; };
-inline constexpr source_range null_source_range{};
 
 // Qualifiers of a type; the address-space code sits in bits 6-8 (types/qualifiers.h).
 using type_qualifier_set = uint16_t;

@@ -7,7 +7,6 @@
 namespace fe {
 
 struct size_and_alignment { uint32_t size, alignment; };       // bytes
-struct float_format { int32_t mantissa_digits, min_exponent, max_exponent; };
 
 struct target_description {
   uint32_t bits_per_char = 8;
@@ -18,7 +17,6 @@ struct target_description {
   size_and_alignment ptr_to_data_member{4, 4}, ptr_to_member_function{8, 4};
   uint32_t largest_default_alignment = 16;                     // of "aligned" without a value
   uint64_t largest_object = ~uint64_t(0);                      // bytes
-  float_format half_format{11, -13, 16}, float_format_{24, -125, 128}, double_format{53, -1021, 1024};
   integer_kind wchar_t_int_kind = ik_unsigned_short;
   integer_kind char16_t_int_kind = ik_unsigned_short;
   integer_kind char32_t_int_kind = ik_unsigned_int;

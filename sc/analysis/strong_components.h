@@ -51,9 +51,8 @@ class SCC_BASE {
 
  protected:
   explicit SCC_BASE(Compiler* compiler)
-      : owner(compiler), members(compiler->passArena()), dfsNumber(compiler->passArena()),
-        nodeStack_(compiler->passArena()), rootStack_(compiler->passArena()),
-        path_(compiler->passArena()) {}
+      : members(compiler->passArena()), dfsNumber(compiler->passArena()), nodeStack_(compiler->passArena()),
+        rootStack_(compiler->passArena()), path_(compiler->passArena()) {}
 
   // ---- The graph
   virtual void Prepare() = 0;                                 // calls SetNodeCount
@@ -74,7 +73,6 @@ class SCC_BASE {
     componentCounter = count + 1;
   }
 
-  Compiler* owner;
   Vector<Node*> members;          // of the component that is being processed
   Vector<int32_t> dfsNumber;      // by id: 0 not visited; its place on the path, from 1; or its component, above these
   int32_t componentCounter = 0;   // the last component's number

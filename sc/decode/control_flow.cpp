@@ -178,7 +178,7 @@ void ExpansionInfo::ForgetJump(Block* block) {
 
 SubrEntryBlock* ExpansionInfo::FunctionOf(uint32_t label) {
   if (SubrEntryBlock* known = functions_.Lookup(label)) return known;
-  SubrEntryBlock* entry = new (cfg->blockArena) SubrEntryBlock(compiler, label);
+  SubrEntryBlock* entry = new (cfg->blockArena) SubrEntryBlock(compiler);
   functions_.SetPair(label, entry);
   return entry;
 }

@@ -178,8 +178,7 @@ CallBlock::CallBlock(Compiler* owner, SubrEntryBlock* called) : Block(owner, kKi
   callee->callSites.PushBack(this);
 }
 
-SubrEntryBlock::SubrEntryBlock(Compiler* owner, uint32_t number)
-    : Block(owner, kKind), functionId(number), callSites(cfg->arena) {
+SubrEntryBlock::SubrEntryBlock(Compiler* owner) : Block(owner, kKind), callSites(cfg->arena) {
   cfg->subroutines.PushBack(this);
 }
 

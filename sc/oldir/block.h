@@ -176,8 +176,7 @@ class CallBlock : public Block {
 class SubrEntryBlock : public Block {
  public:
   static constexpr BlockKind kKind = BlockKind::SubrEntry;
-  SubrEntryBlock(Compiler* owner, uint32_t number);
-  uint32_t functionId;
+  explicit SubrEntryBlock(Compiler* owner);
   Block* exit = nullptr;             // of kind SubrExit; null until the function returns
   Vector<CallBlock*> callSites;
 };
