@@ -250,9 +250,10 @@ class ILLexer {
     take(literal.size());
     return true;
   }
-  size_t run(int classes, size_t from = 0) const {
-    while (from < rest.size() && is(rest[from], classes)) from++;
-    return from;
+  size_t run(int classes) const {
+    size_t end = 0;
+    while (end < rest.size() && is(rest[end], classes)) end++;
+    return end;
   }
   size_t someOf(int classes) const {
     const size_t size = run(classes);

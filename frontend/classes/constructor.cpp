@@ -393,10 +393,10 @@ static bool has_objects(const il_type* class_type) {
 }
 
 // A table has the functions of instances, its own class's and those of its bases.
-static void need_instances_in_table(const il_type* class_type, const source_position& at) {
-  need_virtual_functions(class_type, at);
+static void need_instances_in_table(const il_type* class_type) {
+  need_virtual_functions(class_type, error_position);
   for (const il_base_class* b = class_type->class_supplement->base_classes; b; b = b->next)
-    need_virtual_functions(b->type, at);
+    need_virtual_functions(b->type, error_position);
 }
 
 void note_table_function(il_routine* routine) { classes.functions_of_tables.push_back({routine, error_position}); }
@@ -404,7 +404,7 @@ void note_table_function(il_routine* routine) { classes.functions_of_tables.push
 void need_table_function(il_routine* routine) {
   const il_type* class_type = skip_typerefs(routine->type)->routine_supplement->this_class;
   const table_place place = place_of_tables_of(class_type);
-  if (!routine->is_compiler_generated && place == tables_for_all) return need_instances_in_table(class_type, error_position);
+  if (!routine->is_compiler_generated && place == tables_for_all) return need_instances_in_table(class_type);
   if (!class_type->is_incomplete && (place == tables_for_all || (place == tables_here && has_objects(class_type))))
     return need_implicit_body(routine);
   classes.functions_of_tables.push_back({routine, error_position});

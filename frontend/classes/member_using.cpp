@@ -171,7 +171,6 @@ class using_scanner {
 
   void record(symbol* target) {
     il_using_decl* entry = alloc_using_decl();
-    entry->position = name_.position;
     entry->entity = symbol_il_entity(target, entry->entity_kind);
     entry->access = in_.access;
     class_->class_supplement->class_scope->using_decls.append(entry);

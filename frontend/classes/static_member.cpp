@@ -75,7 +75,6 @@ bool declare_property(decl_parse_state& state, locator& name) {
   symbol* s = state.symbol = enter_symbol(sk_static_data_member, name, scopes.scope_depth);
   il_variable* variable = s->variable = make_variable(state.declared_type, sc_extern, scopes.scope_depth);
   il_property_descr* accessors = variable->property_descr = alloc_property_descr();
-  accessors->position = given->position;
   for (const il_attribute_arg* a = given->args; a && a->next; a = a->next->next)
     (!strcmp(a->name, "get") ? accessors->getter_name : accessors->setter_name) = a->next->name;
   link_entity_to_symbol(variable, s);

@@ -42,7 +42,6 @@ bool scan_asm_qualifiers() {
 // False: something else stands here, and was reported.
 bool scan_asm_operand(il_asm_operand* operand) {
   traced t(4, "asm_operand");
-  operand->position = lex.curr_token_position;
   if (match_token(tok_lbracket)) {
     ++stop_count(tok_rbracket);
     if (lex.curr_token == tok_identifier) {

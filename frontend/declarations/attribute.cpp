@@ -193,7 +193,6 @@ class argument_scanner {
     il_attribute_arg* arg = alloc_attribute_arg();
     arg->kind = kind;
     arg->position = lex.curr_token_position;
-    arg->end_position = lex.curr_token_end_position;
     *last_ = arg;
     last_ = &arg->next;
     return arg;
@@ -643,7 +642,7 @@ void check_attributes(const il_attribute* list, il_entry_kind kind) {
   }
 }
 
-void apply_type_attributes(il_type*& type, il_attribute* list, decl_parse_state&) {
+void apply_type_attributes(il_type*& type, il_attribute* list) {
   for (il_attribute* attribute = list; attribute; attribute = attribute->next) {
     attribute_use use{attribute, iek_type, {type}};
     apply_attribute(use);
@@ -653,7 +652,7 @@ void apply_type_attributes(il_type*& type, il_attribute* list, decl_parse_state&
 
 void apply_declarator_type_attributes(decl_parse_state& state) {
   il_attribute* own = take_type_attributes(state.trailing_attributes);
-  if (own && !is_error_type(state.declared_type)) apply_type_attributes(state.declared_type, own, state);
+  if (own && !is_error_type(state.declared_type)) apply_type_attributes(state.declared_type, own);
 }
 
 void split_specifier_attributes(decl_parse_state& state) {
@@ -662,7 +661,7 @@ void split_specifier_attributes(decl_parse_state& state) {
   append_attributes(state.leading_attributes, state.specifier_attributes);
   state.specifier_attributes = nullptr;
   if (own && state.specifier_type && !is_error_type(state.specifier_type))
-    apply_type_attributes(state.specifier_type, own, state);
+    apply_type_attributes(state.specifier_type, own);
 }
 
 const il_attribute_arg* attribute_use::arg(int number) const {

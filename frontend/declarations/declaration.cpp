@@ -786,7 +786,7 @@ void process_dependent_type_fixups(symbol* completed) {
           continue;
         }
         error_position = fixup->position;
-        set_array_type_size(type, false);
+        set_array_type_size(type);
         if (is_abstract_class_type(element))
           report_abstract_class(msg_array_of_abstract_class, element, fixup->position);
       }

@@ -791,7 +791,7 @@ class declarator_scanner {
                   : step.type->kind == tk_error ? step.type
                   : step.type->kind == tk_array ? array_of(inner, step.type)
                                                 : function_returning(inner, step.type);
-    if (step.attributes && !is_error_type(type)) apply_type_attributes(type, step.attributes, state_);
+    if (step.attributes && !is_error_type(type)) apply_type_attributes(type, step.attributes);
     return type;
   }
 

@@ -702,7 +702,7 @@ void il_display::scope(const il_scope* scope) {
   if (scope->kind == sck_class || scope->kind == sck_enum) add(" (").name(scope->assoc_type, iek_type).add(")");
 }
 
-void il_display::types_of(const il_scope* scope, int indent, bool with_nested) {
+void il_display::types_of(const il_scope* scope, int indent) {
   blanks(indent).add("Type list for ");
   this->scope(scope);
   add(":\n");
@@ -712,8 +712,7 @@ void il_display::types_of(const il_scope* scope, int indent, bool with_nested) {
     type(t, true);
     add("\n");
   }
-  if (!with_nested) return;
-  for (const il_scope* nested = scope->nested_scopes; nested; nested = nested->next) types_of(nested, indent + 2, true);
+  for (const il_scope* nested = scope->nested_scopes; nested; nested = nested->next) types_of(nested, indent + 2);
 }
 
 il_display& il_display::lifetime_name(const il_object_lifetime* lifetime) {
@@ -779,7 +778,7 @@ void db_write(const il_display& display) { fputs(display.text.c_str(), diag.debu
 void db_scope_lists(const il_scope* scope) {
   if (!trace.debug_tracing) return;
   il_display lines;
-  if (debug_flag_is_set("dump_type_lists")) lines.types_of(scope, 0, true);
+  if (debug_flag_is_set("dump_type_lists")) lines.types_of(scope, 0);
   if (debug_flag_is_set("dump_lifetimes")) {
     lines.text += "Object lifetime for ";
     lines.scope(scope);

@@ -45,7 +45,7 @@ class il_display {
   // In words: "ptr to __global int", "struct S {", its fields and their places. Abbreviated: tags by name.
   void type(const il_type* type, bool abbreviated = false);
   void scope(const il_scope* scope);                           // "block scope 3"
-  void types_of(const il_scope* scope, int indent, bool with_nested);
+  void types_of(const il_scope* scope, int indent);
   il_display& lifetime_name(const il_object_lifetime* lifetime); // "block [function scope 2 (f)]"
   void lifetime(const il_object_lifetime* lifetime, int indent); // and those inside it
   void lifetime_stack(const il_object_lifetime* innermost);

@@ -142,7 +142,6 @@ struct il_namespace : source_corresp {
 
 struct il_using_decl {
   il_using_decl* next;
-  source_position position;
   void* entity;
   il_entry_kind entity_kind;
   access_kind access;
@@ -156,7 +155,6 @@ enum template_kind : uint8_t {
 struct il_template : source_corresp {
   il_template* next;
   enum template_kind template_kind;
-  source_position position;
   void* entity;                      // class type, routine or variable of the prototype
   il_template* primary;
   il_template* definition;
@@ -174,8 +172,6 @@ struct il_template_arg {
     il_type* type;
     il_constant* constant;
     il_template* assoc_template;
-    arg_operand* operand;
-    uint64_t array_bound;
   };
 };
 
@@ -197,8 +193,6 @@ struct il_base_class {
   bool shares_vtbl_pointer : 1;
   bool is_dependent : 1;
   bool is_optimized_empty : 1;
-  bool is_pack_expansion : 1;
-  bool is_implicit : 1;
   uint16_t base_number;
   uint64_t offset;
   uint64_t vbase_pointer_offset;
@@ -265,7 +259,7 @@ enum attribute_arg_kind : uint8_t { aak_none, aak_token, aak_name, aak_constant,
 struct il_attribute_arg {
   il_attribute_arg* next;
   attribute_arg_kind kind;
-  source_position position, end_position;
+  source_position position;
   union { const char* name; il_constant* constant; il_type* type; };
   il_routine* routine;                 // that `name` means
 };
@@ -324,7 +318,6 @@ struct il_property_descr {  // __declspec(property(get=f, put=g))
   const char *getter_name, *setter_name;  // as written; null: none
   il_field* field;
   il_routine *other;
-  source_position position;
 };
 
 } // namespace fe

@@ -40,7 +40,6 @@ struct cached_token {
     fe::locator locator;             // identifier
     cached_constant* constant;
     pending_pragma* pragmas;  // that preceded the token
-    struct { void* extracted_entity; cached_token* replacement; };
     const char* asm_text;
   };
 };

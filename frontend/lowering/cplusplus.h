@@ -61,7 +61,7 @@ inline const il_routine_type_supplement& routine_supplement_of(const il_routine*
 }
 il_type* this_parameter_type(const il_routine_type_supplement& type);
 il_type* lowered_parameter_type(il_type* type);
-void lower_types(il_scope* file_scope);                  // behind the last body
+void lower_types();                                      // behind the last body
 
 // --- Names (names.cpp) ---
 

@@ -33,7 +33,7 @@ void lower_cplusplus(il_scope* file_scope) {
   define_virtual_tables(file_scope);
   make_static_init_routine();
   set_curr_il_region(region);
-  lower_types(file_scope);             // their codes say where they belong
+  lower_types();                       // their codes say where they belong
   promote_members(file_scope);
   il.new_entries_are_lowered = false;
   il.curr_fenv_access_state = fenv_access;

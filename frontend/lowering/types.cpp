@@ -82,7 +82,7 @@ il_type* lowered_parameter_type(il_type* type) {          // f(const S s): the c
   return is_passed_by_address(type) ? make_pointer_type(skip_unqualified_typerefs(type)) : type;
 }
 
-void lower_types(il_scope* file_scope) {
+void lower_types() {
   std::vector<il_type*> types;
   std::unordered_map<const il_type*, special_function_kind> special;
   std::vector<il_constant*> constants;

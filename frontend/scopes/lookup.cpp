@@ -33,28 +33,6 @@ symbol* file_scope_symbol(const symbol_header* header, const lookup_state& state
   return s;
 }
 
-// Needed while the file scope is open again: its symbols are not in the names' own lists.
-symbol* scope_stack_lookup(const symbol_header* header, const lookup_state& state) {
-  symbol* found = nullptr;
-  bool traces = trace.debug_level >= 5 || (trace.debug_tracing && debug_flag_is_set("scope_stack_lookup"));
-  if (traces)
-    fprintf(diag.debug_output_file, "Scope stack lookup of %s, initial lookup scope=%d\n", header->name,
-            scopes.lookup_scope_index);
-  for (int32_t depth = scopes.lookup_scope_index; depth >= 0; depth = scopes.stack[depth].previous_lookup_scope) {
-    if (traces) {
-      fputs("Doing lookup in ", diag.debug_output_file);
-      scope_stack_dump_entry(depth);
-    }
-    const scope_stack_entry& entry = scopes.stack[depth];
-    found = entry.is_reopened_file_scope ? file_scope_symbol(header, state)
-                                         : first_of_scope(header->symbols, entry.number, state);
-    if (found) break;
-  }
-  if (traces)
-    fprintf(diag.debug_output_file, "Scope stack lookup returning %s\n", found ? found->header->name : "NULL");
-  return found;
-}
-
 bool is_open_above(int32_t scope_number, int32_t depth) {
   int32_t i = scopes.scope_depth;
   while (i > depth && scopes.stack[i].number != scope_number) --i;
@@ -95,10 +73,7 @@ symbol* find_visible_declaration(const symbol_header* header, lookup_state state
   // A template's names mean what they mean where it's defined. But what it declares may be declared behind it, too.
   const source_position& here = lex.curr_token_position;
   if (scopes.instantiation_context >= 0 && opt.dep_name && !(state.options & lo_invisible) && here) state.last = here;
-  bool slow = scopes.scope_depth >= 0 && scopes.top().sees_inactive_symbols && header->inactive_symbols;
-  symbol* s = slow                          ? scope_stack_lookup(header, state)
-              : scopes.has_using_directives ? find_through_directives(header, state)
-                                            : innermost_symbol(header, state);
+  symbol* s = scopes.has_using_directives ? find_through_directives(header, state) : innermost_symbol(header, state);
   if (scopes.instantiation_context >= 0)
     trace_line("instantiation_lookup", 5, s ? "doing instantiation lookup of %s: found %nd"
                                             : "doing instantiation lookup of %s: <NULL>", header->name, s);

@@ -123,14 +123,12 @@ static void trace_pop(const scope_stack_entry& entry, int32_t depth) {
 
 // In C++ objects end with their scope.
 static void open_lifetime_of(const scope_stack_entry& entry) {
-  if (entry.kind == sck_file && !entry.is_reopened_file_scope)
-    push_object_lifetime(olk_global_static, iek_scope, entry.il_scope);
+  if (entry.kind == sck_file) push_object_lifetime(olk_global_static, iek_scope, entry.il_scope);
   if (entry.kind == sck_function) push_object_lifetime(olk_block, iek_scope, entry.il_scope);
   if (entry.kind == sck_block || entry.kind == sck_condition) push_object_lifetime(olk_block);
 }
 
 static void close_lifetime_of(const scope_stack_entry& entry, int32_t depth) {
-  if (entry.is_reopened_file_scope) return;
   const bool is_inner = entry.kind == sck_block || entry.kind == sck_condition;
   if (!is_inner && entry.kind != sck_file && entry.kind != sck_function) return;
   if (is_inner && il.curr_object_lifetime->destructions)
@@ -155,17 +153,13 @@ il_scope* push_scope(const scope_opening& opening) {
   // extern "C++" { class A { friend int f(); }; } says nothing of f.
   entry.linkage_is_given = enclosing && enclosing->linkage_is_given && opening.kind != sck_class;
   entry.default_linkage = enclosing ? enclosing->default_linkage : is_cplusplus() ? lk_cplusplus : lk_c;
-  entry.is_reopened_file_scope = entry.sees_inactive_symbols = opening.is_reopened_file_scope;
   entry.saved_fp_contract = il.curr_fp_contract_state;
   entry.saved_fenv_access = il.curr_fenv_access_state;
   entry.saved_cx_limited_range = il.curr_cx_limited_range_state;
-  if (enclosing && opening.kind != sck_file) {
-    entry.sees_inactive_symbols = enclosing->sees_inactive_symbols;
+  if (enclosing && opening.kind != sck_file)
     entry.no_statement_expressions = opening.kind != sck_pragma && enclosing->no_statement_expressions;
-  }
   entry.symbol_list = own_symbol_list(opening);
   entry.last_symbol_at_push = symbol_list_of(entry).last;
-  entry.position_at_push = lex.curr_token_position;
   entry.il_scope = open_il_scope(opening, entry, enclosing ? enclosing->il_region : il.file_scope_region_number);
 
   entry.saved_decl_scope_index = scopes.decl_scope_index;
@@ -200,11 +194,7 @@ il_scope* push_scope(const scope_opening& opening) {
   return entry.il_scope;
 }
 
-void push_file_scope(bool reopened) {
-  scope_opening opening{sck_file, symbols.file_scope_number};
-  opening.is_reopened_file_scope = reopened;
-  push_scope(opening);
-}
+void push_file_scope() { push_scope({sck_file, symbols.file_scope_number}); }
 
 static void push_namespace_scopes(il_namespace* space, bool declares) {
   if (scopes.stack[scopes.namespace_scope_index].assoc_namespace == space) return;
@@ -279,22 +269,20 @@ void pop_scope(bool check_symbols) {
   if (is_cplusplus() && (entry.kind == sck_block || entry.kind == sck_function)) read_waiting_copies_of_scope(entry.number);
   if (is_cplusplus()) close_lifetime_of(entry, depth);
 
-  if (!entry.is_reopened_file_scope) {
-    if (entry.kind == sck_file) {
-      for (symbol* s = symbols.symbols_with_no_scope; s; s = s->next_in_scope) {
-        unlink_symbol_from_symbol_table(s);
-        add_symbol_to_inactive_list(s);
-      }
-      symbols.file_scope_symbols_are_on_inactive_list = true;
-    }
-    symbol* last_known = entry.last_symbol_at_push;
-    // A template that is read inside its namespace opens it again: what is declared there stays known until the outer end.
-    const bool is_open_around = reopens(entry.kind) && entry.il_scope->scope_stack_index != depth;
-    if (!is_open_around)
-      wrapup_scope(entry.kind, last_known ? last_known->next_in_scope : list.first, false, check_symbols);
-    if (entry.kind == sck_file) report_c99_inline_definitions();
-  }
   if (entry.kind == sck_file) {
+    for (symbol* s = symbols.symbols_with_no_scope; s; s = s->next_in_scope) {
+      unlink_symbol_from_symbol_table(s);
+      add_symbol_to_inactive_list(s);
+    }
+    symbols.file_scope_symbols_are_on_inactive_list = true;
+  }
+  symbol* last_known = entry.last_symbol_at_push;
+  // A template that is read inside its namespace opens it again: what is declared there stays known until the outer end.
+  const bool is_open_around = reopens(entry.kind) && entry.il_scope->scope_stack_index != depth;
+  if (!is_open_around)
+    wrapup_scope(entry.kind, last_known ? last_known->next_in_scope : list.first, false, check_symbols);
+  if (entry.kind == sck_file) {
+    report_c99_inline_definitions();
     list.is_completed = true;
   } else {
     il.curr_fp_contract_state = stdc_pragma_state(entry.saved_fp_contract);

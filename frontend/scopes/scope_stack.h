@@ -17,8 +17,6 @@ enum statement_head : uint8_t { sh_none, sh_for, sh_handler, sh_function_handler
 struct scope_stack_entry {
   int32_t number;                    // that symbols declared here carry
   scope_kind kind;
-  bool is_reopened_file_scope : 1;   // not wrapped up at its end
-  bool sees_inactive_symbols : 1;    // in it, and in the scopes inside it
   statement_head head : 3;           // whose declarations it holds
   bool no_statement_expressions : 1; // inherited by the scopes inside it
   linkage_kind default_linkage : 2;
@@ -38,7 +36,6 @@ struct scope_stack_entry {
   uint32_t last_label, loop_start;   // likewise, 0 for none: what was declared before them can be met again
   il_list<fe::il_scope> pending_child_scopes; // made while there was no il_scope
   il_entity_list_entry *entities, *last_entity; // created in the scope; cut back after an unevaluated operand
-  source_position position_at_push;
   int32_t function_scope_index;      // in effect after the push
   int32_t namespace_scope_index;     // likewise
   int32_t previous_lookup_scope;     // lookup goes on there; -1: nowhere
@@ -48,7 +45,6 @@ struct scope_stack_entry {
   pending_pragma* construct_pragmas; // for the declaration or statement being read
   il_constant** function_constants;  // shared within this function: il/constant.cpp
   il_object_lifetime* avail_object_lifetimes; // free records, of function scopes and the file scope
-  param_id* params;                  // prototype scopes
   using_directive* using_directives; // of blocks and the file scope; those of a namespace stand with its symbol
   const std::vector<template_param>* template_params;  // what is bound here, or in a pattern stands for itself
   il_template_arg* template_args;                      // sck_template_instantiation: to what
@@ -107,10 +103,9 @@ struct scope_opening {
   fe::il_scope* block = nullptr;       // an existing block's
   il_namespace* assoc_namespace = nullptr;
   scope_symbol_list* symbol_list = nullptr; // null: the kind's own
-  bool is_reopened_file_scope = false;
 };
 fe::il_scope* push_scope(const scope_opening& opening);
-void push_file_scope(bool reopened = false);
+void push_file_scope();
 // A text outside of a class sees its members, but calls the parameters of its template as its own headers do:
 // template <class U> void A<U>::f() { ... }
 enum text_place : uint8_t { in_class, outside_class };

@@ -349,8 +349,8 @@ const symbol* declaration_named(const il_type* class_type, const symbol_header* 
 }
 
 // What the class says of the member: T A<T>::f() { ... }, and A has no f. False: the definition is none.
-bool fits_declaration(template_symbol_supplement& of, il_type* class_type, const declared_name& name,
-                      const outside_member& definition, const source_position& at) {
+bool fits_declaration(il_type* class_type, const declared_name& name, const outside_member& definition,
+                      const source_position& at) {
   if (!class_type) return true;
   const symbol_header* own = class_type->symbol->header;
   if (name.member == error_symbol_header()) {            // A<T>::operator U(): which one it is, the instance tells
@@ -558,7 +558,7 @@ bool check_headers(const symbol* of, const declared_name& name, const std::vecto
 bool fits_class(template_symbol_supplement& of, const outside_member& member, const declared_name& name,
                 il_type* checked, const token_cache& tokens) {
   const source_position begin = tokens.first->position;
-  if (!(checked ? fits_declaration(of, checked, name, member, begin) : path_fits(of, member, begin))) return false;
+  if (!(checked ? fits_declaration(checked, name, member, begin) : path_fits(of, member, begin))) return false;
   if (!checked || name.is_class || name.is_enum) return true;
   token_cache plain = without_qualifier(tokens, name, checks_function_bodies());
   const bool fits = defines_declared_member(of, member, name, checked, plain);

@@ -64,7 +64,7 @@ void set_type_size(il_type* type) {
       else type->size = pointer_size_and_alignment(type->pointed_type, alignment);
       break;
     case tk_array:
-      set_array_type_size(type, false);
+      set_array_type_size(type);
       return;
     case tk_ptr_to_member:
       return set_size(type,
@@ -78,7 +78,7 @@ void set_type_size(il_type* type) {
   type->alignment = alignment;
 }
 
-bool set_array_type_size(il_type* array, bool quiet) {
+bool set_array_type_size(il_type* array) {
   traced t(5, "set_array_type_size");
   il_type* innermost = innermost_array_element_type(array);
   il_type* object = skip_typerefs(innermost);
@@ -91,14 +91,14 @@ bool set_array_type_size(il_type* array, bool quiet) {
   }
   uint64_t count = array->bound_is_dependent_constant || array->bound_is_expr ? 1 : array->array_bound;
   il_type* element = skip_typerefs(array->element_type);
-  if (element->kind == tk_array && !element->size && !set_array_type_size(element, quiet)) {
+  if (element->kind == tk_array && !element->size && !set_array_type_size(element)) {
     set_type_kind(array, tk_error);
     set_type_size(array);
     return false;
   }
   array->is_incomplete = element->is_incomplete || (count == 0 && !array->bound_was_written);
   if (element->size && count > target.largest_object / element->size) {
-    if (!quiet) error_here(msg_array_size_too_large);
+    error_here(msg_array_size_too_large);
     array->size = 0;
     set_type_kind(array, tk_error);
     set_type_size(array);
