@@ -243,7 +243,15 @@ bool scan_class(open_closure& c, const source_position& at, il_type* type = null
   opening.type = c.class_type;
   c.class_type->class_supplement->class_scope = push_scope(opening);
   declarator_params params{};
-  if (!type) type = scan_closure_declarator(params);
+  if (type) {                          // of a closure for an end: with one parameter
+    param_id* id = new_param_id();
+    id->type = type->routine_supplement->param_types->type;
+    id->storage = sc_auto;
+    id->position = at;
+    params.ids.append(id);
+  } else {
+    type = scan_closure_declarator(params);
+  }
   const bool has_body = lex.curr_token == tok_lbrace;
   if (!has_body) error_here_and_flush_tokens(msg_exp_lambda_body);
   if (has_body && !is_error_type(type)) {

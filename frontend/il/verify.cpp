@@ -186,6 +186,7 @@ class verifier {
       const il_scope* body = regions.table[region].scope;
       if (!body) continue;
       result_ = skip_typerefs(body->assoc_routine->type)->return_type;
+      if (!takes_what_its_type_says(body)) fail(body->assoc_routine, iek_routine, "has other parameters than its type");
       walk_routine_scope_il(region, control_);
     }
     for (const reference& r : references_)
@@ -196,6 +197,14 @@ class verifier {
   }
 
  private:
+  static bool takes_what_its_type_says(const il_scope* body) {
+    const il_routine_type_supplement& type = *skip_typerefs(body->assoc_routine->type)->routine_supplement;
+    const il_param_type* expected = type.param_types;
+    const il_variable* parameter = body->parameters;
+    for (; expected && parameter; expected = expected->next) parameter = parameter->next;
+    return (!expected && !parameter) || !type.is_prototyped;
+  }
+
   struct reference { void* to; il_entry_kind kind; void* from; il_entry_kind from_kind; };
 
   static std::string text(il_entry_kind kind) { return il_entry_kind_name(kind); }

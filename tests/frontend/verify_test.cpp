@@ -81,6 +81,7 @@ TEST(Verify, FindsWhatIsWrong) {
       {"that is in a list already", [](program& p) { p.p->next = p.s; }},
       {sizeof(void*) == 8 ? "of which fields.def doesn't know" : "",      // 32 bits don't tell a pointer from a number
        [](program& p) { p.s->type->size = reinterpret_cast<uintptr_t>(p.f); }},
+      {"has other parameters than its type", [](program& p) { p.body->parameters.remove(p.body->parameters); }},
       {"has the wrong expression or label", [](program& p) { p.body->labels->is_defined = false; }},
   };
   for (auto& c : cases) {
