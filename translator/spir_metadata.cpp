@@ -5,7 +5,6 @@
 
 #include <set>
 
-#include "frontend/base/settings.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/opencl/kernel_info.h"

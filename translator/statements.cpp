@@ -1,4 +1,3 @@
-#include "frontend/base/settings.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/source_file.h"
 #include "frontend/types/int_value.h"

@@ -42,7 +42,6 @@
 #include "frontend/names/access.h"
 #include "frontend/names/namespace.h"
 #include "frontend/nesting.h"
-#include "frontend/opencl/opencl_type.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/reference.h"
@@ -56,7 +55,6 @@
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
-#include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
 

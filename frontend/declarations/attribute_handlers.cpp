@@ -22,7 +22,6 @@
 #include "frontend/opencl/kernel_rules.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/opencl/work_group_size.h"
-#include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/types/int_value.h"

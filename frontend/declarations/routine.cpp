@@ -15,7 +15,6 @@
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/declarations/redeclaration.h"
 #include "frontend/base/trace.h"
-#include "frontend/expressions/full_expression.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"

@@ -22,7 +22,6 @@
 #include "frontend/lexer/token.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/opencl/kernel_rules.h"
-#include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/scopes/scope_wrapup.h"
 #include "frontend/statements/cleanup.h"

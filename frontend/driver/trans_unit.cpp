@@ -1,6 +1,5 @@
 #include "frontend/driver/trans_unit.h"
 
-#include "frontend/base/file_name.h"
 #include "frontend/base/job.h"
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"

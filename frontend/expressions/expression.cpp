@@ -10,7 +10,6 @@
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/scopes/scope_stack.h"
-#include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
 

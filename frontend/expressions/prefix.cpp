@@ -1,6 +1,5 @@
 // The rules of + - ~ ! in front of an operand.
 #include "frontend/expressions/build_operator.h"
-#include "frontend/il/make_type.h"
 #include "frontend/operands/build.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"

@@ -10,7 +10,6 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/walk.h"
 #include "frontend/folding/fold.h"
-#include "frontend/names/qualified_name.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"

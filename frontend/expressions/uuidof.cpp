@@ -14,7 +14,6 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/operands/conversion.h"
-#include "frontend/symbols/predeclared.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"

@@ -1,6 +1,5 @@
 // The conditional operator on vectors.
 #include "frontend/expressions/expression.h"
-#include "frontend/il/make_type.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"

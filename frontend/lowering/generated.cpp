@@ -5,8 +5,6 @@
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/lowering/state.h"
-#include "frontend/types/type_size.h"
-#include "frontend/types/type_test.h"
 
 namespace fe {
 

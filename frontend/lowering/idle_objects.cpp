@@ -5,7 +5,6 @@
 //
 // What a constructor or destructor does is known before the first body is lowered, so it doesn't matter in which order
 // the program has them.
-#include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/trace_line.h"
 #include "frontend/il/alloc.h"

@@ -6,7 +6,6 @@
 #include "frontend/il/display.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/fields.h"
-#include "frontend/il/il_state.h"
 #include "frontend/lowering/cplusplus.h"
 #include "frontend/lowering/source_view.h"
 #include "frontend/lowering/state.h"

@@ -8,10 +8,8 @@
 #include <utility>
 #include <vector>
 
-#include "frontend/base/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
-#include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/il/text.h"
@@ -21,7 +19,6 @@
 #include "frontend/lowering/state.h"
 #include "frontend/types/base_classes.h"
 #include "frontend/types/qualifiers.h"
-#include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {

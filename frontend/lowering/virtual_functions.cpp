@@ -28,7 +28,6 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/display.h"
 #include "frontend/il/entity_query.h"
-#include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/needed.h"
 #include "frontend/il/operation.h"

@@ -4,7 +4,6 @@
 
 #include "frontend/base/settings.h"
 #include "frontend/il/make_type.h"
-#include "frontend/state.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"

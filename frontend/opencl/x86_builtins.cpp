@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "frontend/base/settings.h"
-#include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/lexer/macro.h"

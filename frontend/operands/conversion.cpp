@@ -7,7 +7,6 @@
 #include "frontend/base/trace.h"
 #include "frontend/classes/object.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/diagnostics/message_text.h"
 #include "frontend/diagnostics/trace_line.h"
 #include "frontend/folding/fold.h"
 #include "frontend/il/constant.h"

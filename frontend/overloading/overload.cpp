@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "frontend/diagnostics/diag_state.h"
-#include "frontend/diagnostics/message_text.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"

@@ -13,7 +13,6 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/lexer/token.h"
 #include "frontend/names/access.h"
-#include "frontend/names/qualified_name.h"
 #include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/using_directive.h"

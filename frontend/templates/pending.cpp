@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "frontend/base/file_name.h"
 #include "frontend/base/trace.h"
 #include "frontend/classes/constructor.h"
 #include "frontend/classes/member_function.h"

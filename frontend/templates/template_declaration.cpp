@@ -11,7 +11,6 @@
 #include "frontend/il/il_state.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/names/access.h"
-#include "frontend/names/qualified_name.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/templates/alias_template.h"
 #include "frontend/templates/class_template.h"

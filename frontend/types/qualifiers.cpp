@@ -6,7 +6,6 @@
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/display.h"
 #include "frontend/il/make_type.h"
-#include "frontend/state.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 

@@ -7,7 +7,6 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/make_type.h"
-#include "frontend/il/operation.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
