@@ -303,6 +303,7 @@ void set_integer_constant(il_constant* constant, int64_t value, integer_kind kin
   set_constant_kind(constant, ck_integer);
   constant->type = integer_type(kind);
   constant->integer_value = value;
+  constant->char_kind = chk_plain;
 }
 
 void set_error_constant(il_constant* constant) {
