@@ -121,6 +121,7 @@ void body_lowering::run() {
   note_parameters();
   find_returned_variable();
   statements body{};
+  error_position = function_->statement->position;
   if (!is_function_try_block(function_->statement)) begin_object(body);
   lower_list(function_->statement->body, body);
   if (control_goes_on(body)) {
@@ -165,6 +166,7 @@ void body_lowering::add_constructor_inits(statements& out) {
   choose_tables(out);
   il_constructor_init* part = function_->constructor_inits;
   const auto make = [&](statements& list) {
+    if (part->range.start) error_position = part->range.start;
     il_expr_node* object = part_of_object(this_, part);
     if (part->kind != 2) object = make_indirection_operation(cast_to_base(object));
     il_expr_node* tables = part->kind != 2 ? tables_for(part->base_class) : nullptr;

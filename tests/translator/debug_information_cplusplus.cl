@@ -82,3 +82,20 @@ enum class Level { low = 2, high };
 Level level = Level::high;
 #endif
 int outer; template <int &> struct Around { int i; }; Around<outer> around;
+
+// Each part of an object is made at its line, whatever was read before.
+// RUN: %ir -g --opencl=0 --march=x86-64 --c++ -DPARTS %s | FileCheck %s --check-prefix PARTS
+// PARTS: define {{.*}} @__ct__5Parts
+// PARTS: store i32 5, {{.*}} !dbg ![[FIRST:[0-9]+]]
+// PARTS: store i32 6, {{.*}} !dbg ![[SECOND:[0-9]+]]
+// PARTS: ![[FIRST]] = !DILocation(line: [[# @LINE + 6]],
+// PARTS: ![[SECOND]] = !DILocation(line: [[# @LINE + 6]],
+#ifdef PARTS
+struct Parts {
+  int a, b;
+  Parts()
+      : a(5),
+        b(6) {}
+};
+Parts parts() { return Parts(); }
+#endif
