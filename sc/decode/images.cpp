@@ -195,8 +195,7 @@ void ExpansionInfo::TakeImageSources(ImageAccess& access, uint32_t flags) {
 // Cubes become arrays of faces; layers, whole numbers.
 void ExpansionInfo::TurnImageCoordinates(const ImageAccess& access, uint32_t flags) {
   const uint32_t dimension = access.image.dimension;
-  const bool isCube = dimension == DimCube || dimension == DimCubeArray || dimension == DimCubePlusW;
-  if (isCube && !(flags & Load)) {
+  if (IsCube(dimension) && !(flags & Load)) {
     VRegInfo* gradients[2] = {access.gradients[0], access.gradients[1]};
     const bool turnsGradients = flags & Gradients && compiler->IsSwitchOn(Switch::CubeGradients);
     ExpandCubeCoordinates(access.place, turnsGradients ? gradients : nullptr);

@@ -18,6 +18,9 @@ enum ImageDimension : uint32_t {
 };
 
 inline bool IsMultisampled(uint32_t dimension) { return dimension == Dim2DMsaa || dimension == Dim2DMsaaArray; }
+inline bool IsCube(uint32_t dimension) {
+  return dimension == DimCube || dimension == DimCubeArray || dimension == DimCubePlusW;
+}
 inline uint32_t GradientCount(uint32_t dimension) {
   return dimension == Dim1D || dimension == Dim1DArray ? 1 : dimension == Dim3D ? 3 : 2;
 }

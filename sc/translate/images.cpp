@@ -167,6 +167,9 @@ void IRTranslator::MarkReads(const IRInst* inst, uint32_t flags) {
     mark(reads.resources, id);
     if (flags & Gather) mark(reads.gathered, id);
     if (isSampled) mark(&reads.samplers, inst->sampler[4] % 32);
+    const bool isQuestion = inst->opcode() == IrGetResource;
+    if (IsCube(inst->imageDimension()) && !isQuestion && id < 32 && compiler->stage() == SCStagePS)
+      mark(&static_cast<SCShaderInfoPS*>(compiler->shaderInfo)->dx9TexCubeMask, id);
   }
   if (!info->recordsResourceUse() || id >= 256) return;
   if (!(flags & Load)) mark(reads.kinds[inst->sampler[0] & 1], id);

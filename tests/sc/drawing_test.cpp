@@ -138,6 +138,15 @@ TEST(Drawing, SampleRate) {
   }
 }
 
+TEST(Drawing, CubesAreListed) {
+  const std::string type = "_type(cubemap)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\n";
+  const Drawing drawing(5, kVertex + "il_ps_2_0\ndcl_input_generic_interp(linear) v1\ndcl_output_generic o0\n"
+                           "dcl_resource_id(3)" + type + "dcl_resource_id(4)" + type + "dcl_resource_id(40)" + type +
+                           "sample_resource(3)_sampler(0) r0, v1\nresinfo_resource(4) r1, r0.x\n"
+                           "sample_resource(40)_sampler(0) r2, v1\nadd r0, r0, r1\nadd o0, r0, r2\nend\n", {});
+  EXPECT_EQ(0b1000u, drawing.pixelRecord().dx9TexCubeMask);
+}
+
 // What IL text has no words for: outputs and inputs of 16 bits, and texels that are scaled by what the driver knows.
 TEST(Drawing, HalvesAndScaledTexels) {
   const std::string text =
