@@ -8,6 +8,8 @@
 //     v4 = V_DIV b, v3                v4 = V_DIV b, v1
 //
 // In each block, the last few such values are known. More would keep registers busy for a long time.
+#include <algorithm>
+
 #include "sc/core/inst_classes.h"
 #include "sc/opt/order/passes.h"
 #include "sc/target/target_info.h"
@@ -25,8 +27,8 @@ struct RecentMoves {
     moves[0] = move;
   }
   void Forget(const SCInst* move) {
-    for (uint32_t i = 0; i < capacity; ++i)
-      if (moves[i] == move) moves[i] = nullptr;
+    SCInst** const end = moves + capacity;
+    std::fill(std::remove(moves, end, move), end, nullptr);   // a gap would push out others too early
   }
 };
 
