@@ -9,6 +9,7 @@
 // After this step it is as on the right. Programs only hand images, samplers and events on, so it's enough to change
 // the types of what holds them. A module that does more with them stays as it is.
 #include <llvm/ADT/STLExtras.h>
+#include <llvm/ADT/StringMap.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/Instructions.h>
 #include <llvm/IR/Module.h>
@@ -25,16 +26,21 @@ namespace {
 class ObjectTypes {
  public:
   explicit ObjectTypes(Module& module) : number(Type::getInt32Ty(module.getContext())) {
-    for (StructType* type : module.getIdentifiedStructTypes()) {
-      StringRef name = type->getName();
+    StringMap<StructType*> plainTypes;  // this module's own: others of the context aren't translated with it
+    const auto types = module.getIdentifiedStructTypes();
+    for (StructType* type : types)
+      if (type->isOpaque()) plainTypes[nameOf(type)] = type;
+    for (StructType* type : types) {
+      StringRef name = nameOf(type);
       if (!type->isOpaque() || !name.consume_front("opencl.")) continue;
       if (name == "sampler_t") sampler = type;
       if (name == "event_t") event = type;
       for (const StringRef access : {"_ro_t", "_wo_t", "_rw_t"}) {
         const std::string plain = ("opencl." + name.drop_back(std::min(name.size(), access.size())) + "_t").str();
         if (!name.endswith(access) || objectTypeName(plain).empty()) continue;
-        StructType* known = StructType::getTypeByName(module.getContext(), plain);
-        images[type] = known ? known : StructType::create(module.getContext(), plain);
+        StructType*& known = plainTypes[plain];
+        if (!known) known = StructType::create(module.getContext(), plain);
+        images[type] = known;
       }
     }
   }
@@ -43,6 +49,12 @@ class ObjectTypes {
   bool changes(const Value* value) const { return of(value->getType()) != value->getType(); }
 
  private:
+  // A second type of a name has a number behind it: "opencl.sampler_t.5".
+  static StringRef nameOf(const StructType* type) {
+    const StringRef name = type->getName(), stem = name.rtrim("0123456789");
+    return stem.size() < name.size() && stem.endswith(".") ? stem.drop_back() : name;
+  }
+
   IntegerType* const number;
   const Type *sampler = nullptr, *event = nullptr;
   DenseMap<const Type*, StructType*> images;

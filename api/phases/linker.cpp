@@ -112,22 +112,24 @@ bool LinkerPhase::suitsTarget(const llvm::Module& input) {
 
 // ---- Linking
 
-// SPIR has other names for functions and other notes about kernels. A program that is SPIR as a whole is translated once
-// it is linked.
-void LinkerPhase::translateSpirAmongOthers(std::vector<llvm::Module*> modules) {
+// Each compiler that writes SPIR has its own way to name a program's functions; translated, the names agree. Modules that
+// name no target are SPIR when nothing else is there.
+void LinkerPhase::translateSpir(std::vector<llvm::Module*> modules) {
   const auto isSpir = [](const llvm::Module* m) { return llvm::Triple(m->getTargetTriple()).isSPIR(); };
   const auto isOther = [&](const llvm::Module* m) { return !m->getTargetTriple().empty() && !isSpir(m); };
-  if (std::none_of(modules.begin(), modules.end(), isOther)) return;
-  for (llvm::Module* spir : modules)
-    if (isSpir(spir)) adoptSpir(*spir, binary->target, hasImages());
+  const bool allSpir = std::any_of(modules.begin(), modules.end(), isSpir) &&
+                       std::none_of(modules.begin(), modules.end(), isOther);
+  for (llvm::Module* input : modules)
+    if (allSpir || isSpir(input)) adoptSpir(*input, binary->target, hasImages());
 }
 
 bool LinkerPhase::linkInputModules(const std::vector<llvm::Module*>& inputs) {
   for (const llvm::Module* input : inputs)
     if (!suitsTarget(*input)) return false;
+  if (inputs.empty()) return true;
   std::vector<llvm::Module*> all = inputs;
   all.push_back(module);
-  translateSpirAmongOthers(std::move(all));
+  translateSpir(std::move(all));
   for (llvm::Module* input : inputs)
     if (llvm::Linker::linkModules(*module, std::unique_ptr<llvm::Module>(input)))
       return fail("\nInternal Error: linking libraries failed!\n");

@@ -23,7 +23,7 @@ class LinkerPhase final : public LlvmCompilerPhase {
  private:
   bool adjustTargetToModule();
   bool suitsTarget(const llvm::Module& input);
-  void translateSpirAmongOthers(std::vector<llvm::Module*> modules);
+  void translateSpir(std::vector<llvm::Module*> modules);
   bool linkInputModules(const std::vector<llvm::Module*>& inputs);
   bool linkLibrary(const builtins::LibrarySet& set, Modules generated);
   void defineDeviceQueryFunctions();

@@ -73,6 +73,37 @@ TEST(Spir, IsLinkedWithPrograms) {
     }
 }
 
+// Today's clang leaves names of C alone, and its types get numbers when two modules are read.
+TEST(Spir, IsLinkedWithWhatOthersWrite) {
+  const auto module = [](const std::string& name) {
+    return std::string("target triple = \"") + (k64Bit ? "spir64" : "spir") + "-unknown-unknown\"\n"
+           "%opencl.image2d_ro_t = type opaque\n%opencl.sampler_t = type opaque\n"
+           "declare spir_func %opencl.sampler_t addrspace(2)* @__translate_sampler_initializer(i32)\n"
+           "declare spir_func <4 x float> @_Z11read_imagef14ocl_image2d_ro11ocl_samplerDv2_i("
+           "%opencl.image2d_ro_t addrspace(1)*, %opencl.sampler_t addrspace(2)*, <2 x i32>)\n"
+           "define spir_func <4 x float> @" + name + "(%opencl.image2d_ro_t addrspace(1)* %i, <2 x i32> %at) {\n"
+           "  %s = call spir_func %opencl.sampler_t addrspace(2)* @__translate_sampler_initializer(i32 20)\n"
+           "  %r = call spir_func <4 x float> @_Z11read_imagef14ocl_image2d_ro11ocl_samplerDv2_i("
+           "%opencl.image2d_ro_t addrspace(1)* %i, %opencl.sampler_t addrspace(2)* %s, <2 x i32> %at)\n"
+           "  ret <4 x float> %r\n}\n";
+  };
+  const std::string source =
+      "float4 f(read_only image2d_t, int2); float4 g(read_only image2d_t, int2);\n"
+      "kernel void k(read_only image2d_t i, global float4* p) { *p = f(i, (int2)(0)) + g(i, (int2)(1)); }";
+  Compiler compiler;
+  for (const VtcBinaryType type : {VTC_TYPE_LLVMIR_BINARY, VTC_TYPE_SPIR_BINARY}) {
+    Binary program(kGpu, "Deverel"), f(kGpu, "Deverel"), g(kGpu, "Deverel");
+    vtcInsertSection(compiler, program, source.data(), source.size(), VTC_SEC_SOURCE);
+    ASSERT_EQ(vtcCompile(compiler, program, "-D__IMAGE_SUPPORT__=1", VTC_TYPE_OPENCL, type, nullptr), VTC_SUCCESS);
+    vtcInsertSection(compiler, f, module("f").data(), module("f").size(), VTC_SEC_SPIR);
+    vtcInsertSection(compiler, g, module("g").data(), module("g").size(), VTC_SEC_SPIR);
+    BinaryHandle* others[] = {f, g};
+    ASSERT_EQ(vtcLink(compiler, program, 2, others, VTC_TYPE_LLVMIR_BINARY, "", nullptr), VTC_SUCCESS) << compiler.log();
+    EXPECT_EQ(vtcCompile(compiler, program, "", VTC_TYPE_LLVMIR_BINARY, VTC_TYPE_ISA, nullptr), VTC_SUCCESS)
+        << compiler.log();
+  }
+}
+
 TEST(Spir, FrontEndOptionsStoreItAsLlvmIr) {
   Compiler compiler;
   Binary binary(kHost, "Generic");
