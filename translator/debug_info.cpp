@@ -50,7 +50,9 @@ void T2lDebugInfo::changeLocation(llvm::IRBuilder<>& ir, const source_position& 
   if (!place.line || (place.file == lastFile && place.line == lastLine)) return;
   lastFile = place.file;
   lastLine = place.line;
-  ir.SetCurrentDebugLocation(llvm::DILocation::get(ir.getContext(), place.line, position.column, scopes.back()));
+  llvm::DIScope* scope = scopes.back();
+  if (scope->getFile() != place.file) scope = builder.createLexicalBlockFile(scope, place.file);  // included in a block
+  ir.SetCurrentDebugLocation(llvm::DILocation::get(ir.getContext(), place.line, position.column, scope));
 }
 
 // --- Scopes

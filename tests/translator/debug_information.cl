@@ -38,3 +38,17 @@ int first(struct Pointed { int x; } *known, struct Unknown *unknown) { return kn
 static int *literal = (int[]){1, 2};
 int second() { return literal[1]; }
 #endif
+
+// Lines of a file that is included in a block are that file's.
+// RUN: %ir -g -DINCLUDES %s | FileCheck %s --check-prefix=INCLUDED
+// INCLUDED: define {{.*}} @third(
+// INCLUDED: add nsw i32 {{.*}} !dbg ![[LINE:[0-9]+]]
+// INCLUDED: ![[LINE]] = !DILocation(line: 7, {{.*}} scope: ![[BLOCK:[0-9]+]]
+// INCLUDED-NEXT: ![[BLOCK]] = !DILexicalBlockFile({{.*}} file: ![[FILE:[0-9]+]]
+// INCLUDED-NEXT: ![[FILE]] = !DIFile(filename: "body.inc"
+#ifdef INCLUDES
+int third(int x) {
+# 7 "body.inc"
+  return x + 1;
+}
+#endif
