@@ -80,7 +80,7 @@ std::string printed(const PrintfRecord& record, Words& words) {
     }
     const size_t lengths = end;
     end = format.find_first_not_of("hl", end);
-    if (end == format.npos || argument >= arguments) throw std::runtime_error("wrong format " + format);
+    if (end == format.npos || !count || argument >= arguments) throw std::runtime_error("wrong format " + format);
     i = end;
     const uint32_t bytes = argSizes[argument++];
     if (format[end] == 's') {
