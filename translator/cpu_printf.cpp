@@ -21,6 +21,27 @@ static const il_constant* stringLiteralOf(const il_expr_node* node) {
   return constant->kind == ck_string ? constant : nullptr;
 }
 
+// A format that a constant variable holds, or that a condition chooses.
+static llvm::Value* hostFormat(llvm::Value* format, T2lTranslator& translator) {
+  if (auto* choice = llvm::dyn_cast<llvm::PHINode>(format)) {
+    for (llvm::Use& value : choice->incoming_values()) value.set(hostFormat(value, translator));
+    return choice;
+  }
+  auto* load = llvm::dyn_cast<llvm::LoadInst>(format);
+  llvm::Value* place = load ? load->getPointerOperand() : format;
+  auto* variable = llvm::dyn_cast<llvm::GlobalVariable>(place->stripPointerCasts());
+  if (!variable || !variable->hasInitializer() || variable->getAddressSpace() != 2) return format;
+  if (load)
+    return variable->getValueType() == load->getType() ? hostFormat(variable->getInitializer(), translator) : format;
+  const auto* data = llvm::dyn_cast<llvm::ConstantDataArray>(variable->getInitializer());
+  if (!data || !data->isCString()) return format;
+  const llvm::StringRef text = data->getAsCString();
+  const std::string converted = host::printfFormat({text.data(), text.size()});
+  if (converted == text) return format;
+  return llvm::ConstantExpr::getPointerBitCastOrAddrSpaceCast(translator.makeStringGlobalFromText(converted, ".str"),
+                                                              format->getType());
+}
+
 llvm::Value* T2lExprTranslator::cpuPrintf(const il_routine* routine, const il_expr_node* arguments) {
   llvm::IRBuilder<>& ir = builder.irBuilder;
   llvm::FunctionType* type = translator.typeConverter.functionType(routine->type);
@@ -30,7 +51,7 @@ llvm::Value* T2lExprTranslator::cpuPrintf(const il_routine* routine, const il_ex
     const std::string text = host::printfFormat({format->string_text, size_t(format->string_length - 1)});
     values.push_back(builder.castPointer(translator.makeStringGlobalFromText(text, ".str"), type->getParamType(0)));
   } else {
-    values.push_back(builder.fitPointer(rvalueOf(arguments), type->getParamType(0)));
+    values.push_back(builder.fitPointer(hostFormat(rvalueOf(arguments), translator), type->getParamType(0)));
   }
   const auto append = [&](llvm::Value* value, bool isSigned) {
     if (value->getType()->isFloatingPointTy()) value = ir.CreateFPCast(value, ir.getDoubleTy(), "conv");
