@@ -24,7 +24,17 @@ void spir::replaceSpirFunctions(Module& module) {
 
 // ---- printf on hosts is the host's own, as from source: each part of a vector is an argument.
 
-static Value* hostFormat(Value* format, Module& module) {
+// A condition may choose among formats.
+static Value* hostFormat(Value* format, Module& module, DenseMap<Value*, Value*>& choices) {
+  if (isa<SelectInst>(format) || isa<PHINode>(format)) {
+    if (Value* known = choices.lookup(format)) return known;
+    Instruction* copy = cast<Instruction>(format)->clone();
+    copy->insertBefore(cast<Instruction>(format));
+    choices[format] = copy;
+    for (Use& value : copy->operands())
+      if (value->getType() == copy->getType()) value.set(hostFormat(value, module, choices));
+    return copy;
+  }
   auto* variable = dyn_cast<GlobalVariable>(format->stripPointerCasts());
   auto* data = variable && variable->hasInitializer() ? dyn_cast<ConstantDataArray>(variable->getInitializer()) : nullptr;
   if (!data || !data->isCString()) return format;
@@ -47,7 +57,8 @@ void spir::lowerPrintfCalls(Module& module) {
     auto* call = dyn_cast<CallInst>(user);
     if (!call || call->getCalledFunction() != printf || call->arg_empty()) continue;
     IRBuilder<> builder(call);
-    SmallVector<Value*, 16> arguments = {hostFormat(call->getArgOperand(0), module)};
+    DenseMap<Value*, Value*> choices;
+    SmallVector<Value*, 16> arguments = {hostFormat(call->getArgOperand(0), module, choices)};
     const auto append = [&](Value* value) {
       Type* type = value->getType();
       if (type->isFloatingPointTy()) value = builder.CreateFPCast(value, builder.getDoubleTy(), "conv");
