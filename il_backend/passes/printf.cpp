@@ -87,8 +87,11 @@ bool findStrings(Value* pointer, SmallSetVector<Constant*, 8>& strings, SmallPtr
   if (auto* phi = dyn_cast<PHINode>(pointer)) return all(phi->incoming_values());
   if (auto* choice = dyn_cast<SelectInst>(pointer)) return all(ArrayRef<Value*>{choice->getTrueValue(), choice->getFalseValue()});
 
-  // A row of an array of strings, or an element of an array of pointers to them.
+  // What a constant variable holds, a row of an array of strings, or an element of an array of pointers to them.
   auto* load = dyn_cast<LoadInst>(pointer);
+  auto* const variable = load ? dyn_cast<GlobalVariable>(load->getPointerOperand()) : nullptr;
+  if (isKnownData(variable) && variable->getValueType() == load->getType())
+    return findStrings(variable->getInitializer(), strings, seen);
   GlobalVariable* const array = isa<Instruction>(pointer) ? arrayAt(load ? load->getPointerOperand() : pointer) : nullptr;
   if (!array) return false;
   auto* type = cast<ArrayType>(array->getValueType());
