@@ -416,7 +416,10 @@ bool spir::isKernel(const Function& function) {
 
 std::string spir::kernelBaseName(const Function& kernel) {
   StringRef name = kernel.getName();
-  if (name.startswith("__OpenCL_") && name.endswith("_kernel")) return name.drop_front(9).drop_back(7).str();
+  if (name.endswith("_kernel") && name.consume_front("__OpenCL_")) {
+    name.consume_back("_kernel");  // of "__OpenCL_kernel" both share the "_"
+    return name.str();
+  }
   if (!name.startswith("_Z")) return name.str();
   const std::string demangled = spirDemangle(name);
   return demangled.empty() ? name.str() : StringRef(demangled).split('(').first.str();

@@ -96,3 +96,9 @@ kernel void filtered(filter f, small s) {}
 int lastRows(read_only image2d_t a, image2d_t b, write_only image2d_t c) {
   return get_image_height(a) + get_image_height(b) + get_image_height(c);
 }
+
+// A function whose name reads like a kernel's, though nothing stands between its beginning and its end.
+// RUN: $(dirname %s)/everywhere.sh "%run" %host %t -k calls -- i32[1]:5 | FileCheck --check-prefix NAMED %s
+// NAMED-COUNT-9: i32[]:6
+void __OpenCL_kernel(global int* x) { ++*x; }
+kernel void calls(global int* y) { __OpenCL_kernel(y); }
