@@ -148,7 +148,15 @@ void CLVectorExpansion::expand(const Function& declaration) {
   const Family family = kFamilies.lookup(name.family);
   if (name.width < 2 || !family.worksByElement) return;
   const bool hasPointer = family.hasSecondResult;
-  if (!declaration.getReturnType()->isVectorTy() || declaration.arg_size() < (hasPointer ? 2u : 1u)) return;
+  auto* const value = dyn_cast<FixedVectorType>(declaration.getReturnType());
+  const auto fits = [&](const Argument& a) {
+    if (hasPointer && a.getArgNo() == 1) return a.getType() == value->getPointerTo(spaceOf(name.letter));
+    const auto* vector = dyn_cast<FixedVectorType>(a.getType());
+    return vector && vector->getNumElements() == name.width;
+  };
+  if (!value || value->getNumElements() != name.width || declaration.arg_size() < (hasPointer ? 2u : 1u) ||
+      !all_of(declaration.args(), fits))
+    return;  // declared wrongly
   for (const Function* like = &declaration; name.width > 1; name.width = name.width == 3 ? 2 : name.width / 2) {
     Function* function = at(*like, name);
     define(*function, name, hasPointer);

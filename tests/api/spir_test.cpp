@@ -167,6 +167,7 @@ TEST(Spir, WronglyDeclaredBuiltins) {
        "Error: __sqrt_f32 is declared as float (float, float), but is float (float).\n"},
       {"i32 @_Z7isequalff(float, i32)", "i32 @_Z7isequalff(float 1.0, i32 1)", "is called but not defined.\n"},
       {"i64 @_Z11convert_intf(i8*)", "i64 @_Z11convert_intf(i8* null)", "is called but not defined.\n"},
+      {"<2 x float> @__sqrt_2f32(i8*)", "<2 x float> @__sqrt_2f32(i8* null)", "__sqrt_2f32 is called but not defined.\n"},
       {"i32 @_Z10islessThanff(float, float)", "i32 @_Z10islessThanff(float 1.0, float 1.0)",
        "_Z10islessThanff is called but not defined.\n"},
   };
