@@ -357,7 +357,7 @@ CONST float __cosh_f32(float x) {
 }
 CONST float __tanh_f32(float x) {
   const float a = size(x);
-  if (a < 0.8f) return x + x * (x * x) * POLYNOMIAL(kTanh, x * x);
+  if (a < 0.8f) return withSign(x + x * (x * x) * POLYNOMIAL(kTanh, x * x), x);  // -0 + 0 would be 0
   if (a != a) return x;
   return withSign(a > 10 ? 1 : 1 - 2 / (expOf(2 * a, 0) + 1), x);
 }
