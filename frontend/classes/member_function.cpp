@@ -28,6 +28,7 @@
 #include "frontend/lexer/pragma.h"
 #include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
+#include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -446,11 +447,13 @@ symbol* named_functions(const decl_parse_state& state, const locator& name) {
   return s ? underlying_symbol(s) : nullptr;
 }
 
-// S::S(), S::S(const S &), S::operator=(const S &), S::~S()
-static bool is_implicit_function(const decl_parse_state& state, const locator& name) {
+// S::S(), S::S(const S &), S::operator=(const S &), S::~S(), which no symbol stands for. S may have `declared` others by
+// that name: beside them only the constructor that copies is the compiler's.
+static bool is_implicit_function(const decl_parse_state& state, const locator& name, const symbol* declared) {
+  if (declared && (state.special_kind != sfk_constructor || has_copy_constructor(name.qualifier_class))) return false;
   if (state.special_kind == sfk_destructor) return true;
   const il_param_type* first = skip_typerefs(state.declared_type)->routine_supplement->param_types;
-  if (state.special_kind == sfk_constructor && !first) return true;
+  if (state.special_kind == sfk_constructor && !first) return !declared;
   if (state.special_kind != sfk_constructor && name.header != opname_symbol_header(assignment_operator))
     return false;
   return first && !first->next && is_reference_type(first->type) &&
@@ -502,10 +505,12 @@ static symbol* function_to_define(const decl_parse_state& state, const locator& 
                                   bool is_definition) {
   const source_position& at = name.position;
   const il_routine* routine = s ? underlying_symbol(s)->routine : nullptr;
-  if (declared ? s && routine->is_compiler_generated && !routine->is_defaulted : is_implicit_function(state, name))
+  if (s ? routine->is_compiler_generated && !routine->is_defaulted : is_implicit_function(state, name, declared))
     return error_at(msg_definition_of_implicitly_declared_function, at), nullptr;
   if (!declared) {
-    if (name.is_destructor_name) error_at(msg_return_type_on_destructor, at);      // void S::~S() { }
+    if (state.special_kind == sfk_constructor)             // S::S(int) { }: the compiler's take no such thing
+      error_at(msg_not_compatible_with_previous_decl, at, name.qualifier_class->symbol);
+    else if (name.is_destructor_name) error_at(msg_return_type_on_destructor, at);      // void S::~S() { }
     else if (name.header == name.qualifier_class->symbol->header) error_at(msg_return_type_on_constructor, at);
     else report_missing_declaration(name);
     return nullptr;

@@ -142,6 +142,11 @@ std::string convention_code(const il_type* routine) {
   return convention ? "H" + std::to_string(convention) : "";
 }
 
+// A function that never returns is a volatile one to the g++ of that time.
+const char* noreturn_code(const il_type* routine) {
+  return opt.gnu_cplusplus_mode && routine->routine_supplement->is_noreturn ? "V" : "";
+}
+
 std::string bound_code(const il_type* array) {
   if (!array->bound_is_dependent_constant) return std::to_string(array->bound_is_expr ? 0 : array->array_bound);
   const il_constant* bound = array->array_bound_dependent;
@@ -167,8 +172,8 @@ std::string unqualified_type_code(const il_type* type) {
     case tk_pointer:
       return (!type->is_reference ? "P" : type->is_rvalue_reference ? "E" : "R") + type_code(type->pointed_type);
     case tk_routine:
-      return qualifier_code(type->routine_supplement->this_qualifiers) + convention_code(type) + "F" +
-             parameter_codes(type) + "_" + type_code(type->return_type);
+      return qualifier_code(type->routine_supplement->this_qualifiers) + noreturn_code(type) + convention_code(type) +
+             "F" + parameter_codes(type) + "_" + type_code(type->return_type);
     case tk_vector: return "a" + std::to_string(type->element_count) + "_" + type_code(type->element_type);
     case tk_class: case tk_struct: case tk_union: return class_code(type);
     case tk_ptr_to_member: return "M" + class_code(type->member_class_type) + type_code(type->member_type);

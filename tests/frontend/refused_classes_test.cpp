@@ -263,6 +263,13 @@ TEST(RefusedClasses, DefinitionsOutside) {
           A::A() { }
           void C<int>::f() { })",
        "2:249 3:301 4:301 5:395 6:80 7:336 8:798"},
+      {R"(struct A { int x; }; struct B { B(int); }; struct C { C(C &); };
+          A::A(const A &) { }
+          A::A(int) { }
+          B::B(const B &) { }
+          B::B() { }
+          C::C(const C &) { })",
+       "2:336 3:150 4:336 5:150 6:150"},
       {R"(namespace N {
             void *operator new(unsigned);
             void operator delete(void *); }
