@@ -11,6 +11,7 @@
 #include "frontend/il/source_file.h"
 #include "frontend/il/stmt.h"
 #include "frontend/il/type.h"
+#include "frontend/joining/type_pairs.h"
 #include "frontend/lowering/linkage.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/type_test.h"
@@ -63,6 +64,10 @@ static std::set<std::string> members_of(const il_type* type) {
     if (base->is_direct && base->derivations)
       members.insert(linker_name(base->type, iek_type) + " base " + std::to_string(base->derivations->access));
   const il_scope* scope = type->class_supplement->class_scope;
+  for (const il_type* own = scope ? scope->types.first : nullptr; own; own = own->next)
+    for (const il_constant* value = is_enum_type(own) && is_unnamed(own) ? own->enumerators : nullptr; value;
+         value = value->next)
+      members.insert(std::string(value->name) + " = " + std::to_string(value->integer_value));
   std::set<const il_routine*> copies;
   for (const il_routine* function = scope ? scope->routines.first : nullptr; function; function = function->next) {
     copies.insert(function->next_copy);
