@@ -205,10 +205,12 @@ void scan_intaddr_operator(operand& op, uint32_t) {
   ++stop_count(tok_rparen);
   {
     expr_context context{ek_normal};             // what is no constant has one message, below
+    context.fold_to_constant = true;             // &((S *)0)->x: where x lies
     scan_expr(op);
     convert_operand_value(op);
     op.references = nullptr;
-    bool is_number = op.kind == ok_constant && (op.constant.kind == ck_integer || op.constant.kind == ck_float);
+    bool is_number = op.kind == ok_constant && !is_nullptr_type(op.type) &&
+                     (op.constant.kind == ck_integer || op.constant.kind == ck_float);
     if (!is_number && op.kind != ok_error) error_on_operand(msg_expr_not_integral_constant, op);
     convert_operand_to_type(op, integer_type(target.size_t_int_kind), false);
   }

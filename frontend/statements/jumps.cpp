@@ -258,9 +258,9 @@ void scan_switch_label(bool is_default) {
   else if (!is_default && target_restricts_control_flow() && enclosing(true, true) != target)
     error_at(msg_opencl_sema_interlaceswitchloop, keyword);
   size_t index = target ? target - statements.stack.data() : 0;
-  if (message_id refusal =
-          target ? statements.gotos.refusal_within(statements.stack.size() - 1 - index) : message_id(0))
-    error_at(refusal, target->statement->position);
+  const message_id refusal =
+      target ? statements.gotos.refusal_within(statements.stack.size() - 1 - index) : message_id(0);
+  if (refusal) error_at(refusal, target->statement->position);
 
   source_position value_position = lex.curr_token_position;
   il_constant *value = nullptr, *range_end = nullptr;
@@ -288,7 +288,7 @@ void scan_switch_label(bool is_default) {
     added->value_position = value_position;
     add_switch_case(added, entry);
     for (bypassed_initialization& i : statements.switch_initializations)
-      if (i.block > index && i.block < statements.stack.size()) i.is_bypassed = true;
+      if (!refusal && i.block > index && i.block < statements.stack.size()) i.is_bypassed = true;
   } else if (target) {
     statements.reach.merge(statements.stack[index].at_start);
   }

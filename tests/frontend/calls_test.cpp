@@ -97,6 +97,10 @@ TEST(Calls, AddressesAsNumbers) {
   check({
       {"typedef int a[__INTADDR__(4) == 4 ? 1 : -1];\nvoid f(int y) {\n int z = __INTADDR__(y);\n z = __INTADDR__(&y);\n"
        " z = __INTADDR__(y + 1);\n}", "3:160 4:160 5:160", {"--opencl=1.2", "--no_warnings"}},
+      {"struct s { int a, b[3]; };\ntypedef int a[__INTADDR__(&((struct s *)0)->b[1]) == 8 ? 1 : -1];", "",
+       {"--opencl=0"}},
+      {"template <class T> struct s { char c[__INTADDR__(&((T *)0)->b)]; };\nstruct t { int a, b; };\n"
+       "typedef int a[sizeof(s<t>) == 4 ? 1 : -1];\nint n = __INTADDR__(nullptr);", "4:160", {"--opencl=0", "--c++11"}},
   });
 }
 

@@ -1196,7 +1196,7 @@ TEST(CPlusPlus, TryBlocksAndHandlers) {
       {R"(void f();
           void g(int i) { if (i) goto in; try { in: f(); } catch (int) { } }
           void h(int i) { if (i) goto in; try { f(); } catch (int) { in: ; } }
-          void j(int i) { switch (i) { case 1: try { case 2: f(); } catch (int) { } } }
+          void j(int i) { switch (i) { case 1: try { int n = i; case 2: f(); i = n; } catch (int) { } } }
           void k(int i) { try { again: f(); if (i) goto again; } catch (int) { out: if (i) goto out; goto end; } end: ; })",
        "2:659 3:551 4:659"},
       {R"(struct A { A(); ~A(); }; void f();
