@@ -150,8 +150,8 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
     case sk_routine:
       if (in_expression_of(ek_integral_constant) && next_token() != tok_lparen && !gnu_builtin_name(s->routine))
         return reject(op, msg_expr_not_integral_constant, at);
-      if (is_cplusplus() && !opt.microsoft_mode && !opt.gnu_cplusplus_mode && !s->parent_namespace &&
-          !strcmp(s->header->name, "main") && exprs.expr_stack_top->potentially_evaluated)
+      if (is_cplusplus() && !opt.microsoft_mode && !opt.gnu_cplusplus_mode && !strcmp(s->header->name, "main") &&
+          s->routine->parent_scope->kind == sck_file && exprs.expr_stack_top->potentially_evaluated)
         error_in_expr_at(msg_use_of_main, at);
       if (inline_rules || opt.gnu89_inlining) note_reference_in_inline_definition(s->routine, at);
       return make_routine_operand(s, range, reference_symbol_in_expr(s, at), op);

@@ -23,6 +23,7 @@
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/pattern_tree.h"
+#include "frontend/types/float_value.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
@@ -558,9 +559,11 @@ void mangler::template_argument(const il_template_arg& arg) {
   const il_constant* value = arg.constant;
   if (value->kind == ck_integer || (value->kind == ck_address && is_reference_type(value->type)))
     return constant(value);
-  text_ += 'X';
+  const size_t start = text_.size();
   if (arg.is_pack_expansion) text_ += "sp";
   constant(value);
+  if (text_[start] == 'L') return;     // a literal needs nothing around it
+  text_.insert(start, 1, 'X');
   text_ += 'E';
 }
 
@@ -587,6 +590,12 @@ void mangler::constant(const il_constant* value) {
       text_ += digits + 'E';
       return;
     }
+    case ck_float:
+      text_ += 'L';
+      type(value->type);
+      text_ += fp_value_to_text(skip_typerefs(value->type)->float_kind, value->float_value);
+      text_ += 'E';
+      return;
     case ck_address:
       if (!is_reference_type(value->type)) text_ += "ad";
       return entity(value->address_base_kind == abk_routine ? static_cast<source_corresp*>(value->address_routine)

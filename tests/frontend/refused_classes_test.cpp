@@ -701,6 +701,7 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:1776", "struct A; struct B { virtual ~B(); }; void f(A &a) { dynamic_cast<B &&>(a); }", "--c++11"},
       {"1:1658", "void f(); void f() { } inline void f();", "--c++11"},
       {"1:393", "int main() { return main(); }", "--no_g++"},
+      {"", "namespace N { int main() { return main(); } } int i = N::main();", "--no_g++"},
       {"1:1439", "int i = __builtin_types_compatible_p(int, int);"},
       {"1:337", "struct A { int x; }; void f(volatile A &a) { A b = a; }"},
       {"1:337", "struct A { int x; }; void g(A); void g(...); void f(volatile A &a) { g(a); }"},

@@ -68,3 +68,16 @@ static int own(int x) { return x; }
 // CLOSURES-DAG: function __cl__{{[0-9]+}}__Ul2_Fc__L0__closures__FiCFc:
 int closures(int x) { auto a = [=](int y) { return x + y; }; auto b = [=](char y) { return x + y; }; return a(1) + b('b') + own(3); }
 #endif
+
+// And what linkers of C++ call them.
+// RUN: %ir --opencl=0 --march=x86-64 --spir --emit=spir --c++ --c++11 -DLINKED %s | FileCheck %s --check-prefix LINKED
+#ifdef LINKED
+template <int N::Vec::*member> struct Selects {};
+template <class T> void select(T) {}
+template <class T> auto added(T t) -> decltype(t + 1.5) { return t; }
+// LINKED-DAG: @_Z6selectI7SelectsILMN1N3VecEi0EEEvT_(
+// LINKED-DAG: @_Z6selectI7SelectsIXadL_ZN1N3Vec1xEEEEEvT_(
+// LINKED-DAG: @_Z5addedIiEDTplfp_Ld1.5EET_(
+void selected() { select(Selects<nullptr>()); select(Selects<&N::Vec::x>()); }
+double sum() { return added(1); }
+#endif
