@@ -88,7 +88,8 @@ llvm::CallInst* T2lExprTranslator::callFunction(llvm::Value* callee, llvm::Funct
     call->addFnAttr(llvm::Attribute::NoUnwind);
     call->addFnAttr(llvm::Attribute::Convergent);
   }
-  if (auto* known = llvm::dyn_cast<llvm::Function>(callee)) call->setCallingConv(known->getCallingConv());
+  if (auto* known = llvm::dyn_cast<llvm::Function>(callee->stripPointerCastsAndAliases()))
+    call->setCallingConv(known->getCallingConv());
   if (!call->getType()->isVoidTy()) call->setName("call");
   return call;
 }

@@ -55,24 +55,36 @@ void c_gen_state::gen_c_translation_unit(const char* file_name) {
 
 // --- Types ---
 
-// Those of functions, of their blocks and of parameter lists. They move to the file scope.
+// Those of functions, of their blocks and of all parameter lists: functions may return pointers to functions. They move to the file scope.
 void c_gen_state::find_hoisted(const il_scope* file_scope) {
-  struct place { const il_scope* scope; const il_routine* owner; };
+  struct place { const il_scope* scope; const char* owner; };
   std::vector<place> rest;
-  for (const il_routine* r = file_scope->routines; r; r = r->next) {
-    if (const il_scope* parameters = skip_typerefs(r->type)->routine_supplement->param_scope)
-      rest.push_back({parameters, r});
-    if (const il_scope* body = function_scope_of_routine(r)) rest.push_back({body, r});
-    while (!rest.empty()) {
-      const auto [scope, owner] = rest.back();
-      rest.pop_back();
-      const std::string suffix = "__" + std::string(owner->name) + "__L" + std::to_string(scope->number);
-      for (const il_type* type = scope->types; type; type = type->next) hoisted_types.push_back({type, suffix});
-      for (il_variable* v = scope->variables; v; v = v->next)
-        if (is_of_file(v)) hoisted_variables.push_back({v, suffix});
-      for (const il_scope* nested = scope->nested_scopes; nested; nested = nested->next)
-        rest.push_back({nested, owner});
+  const auto add_parameter_lists = [&](const il_type* type, const char* owner) {
+    for (;;) {
+      if (type->kind == tk_pointer) type = type->pointed_type;
+      else if (type->kind == tk_array) type = type->element_type;
+      else if (type->kind == tk_typeref && !type->name) type = type->referenced_type;
+      else if (type->kind != tk_routine) return;
+      else {
+        if (const il_scope* parameters = type->routine_supplement->param_scope) rest.push_back({parameters, owner});
+        type = type->return_type;
+      }
     }
+  };
+  for (const il_variable* v = file_scope->variables; v; v = v->next) add_parameter_lists(v->type, v->name);
+  for (const il_routine* r = file_scope->routines; r; r = r->next) {
+    add_parameter_lists(skip_typerefs(r->type), r->name);
+    if (const il_scope* body = function_scope_of_routine(r)) rest.push_back({body, r->name});
+  }
+  while (!rest.empty()) {
+    const auto [scope, owner] = rest.back();
+    rest.pop_back();
+    const std::string suffix = "__" + std::string(owner ? owner : "") + "__L" + std::to_string(scope->number);
+    for (const il_type* type = scope->types; type; type = type->next) hoisted_types.push_back({type, suffix});
+    for (il_variable* v = scope->variables; v; v = v->next)
+      if (is_of_file(v)) hoisted_variables.push_back({v, suffix});
+    for (const il_scope* nested = scope->nested_scopes; nested; nested = nested->next)
+      rest.push_back({nested, owner});
   }
 }
 

@@ -2,7 +2,11 @@
 // RUN: %run %s i32[4]:0 | FileCheck %s
 // RUN: (! %ir --no_wrap_diagnostics -DELSEWHERE %s 2>&1) | FileCheck --check-prefix=ERROR %s
 // RUN: (! %ir --no_wrap_diagnostics -DTWICE %s 2>&1) | FileCheck --check-prefix=TWICE %s
+// RUN: %ir --spir %s | FileCheck --check-prefix=SPIR %s
 // CHECK: i32[]:2,8,6,7
+// SPIR: @_Z6secondi = alias i32 (i32), i32 (i32)* @_Z4nexti
+// SPIR-NOT: = alias i32 (i32)
+// SPIR: call spir_func i32 @_Z6secondi(
 // ERROR: line [[@LINE+17]]: error: declaration aliased to undefined entity "unknown"
 // TWICE: line [[@LINE+22]]: error: function "other" has already been defined
 int next(int x) { return x + 1; }
