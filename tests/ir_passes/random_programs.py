@@ -54,7 +54,7 @@ def differences(run, opt, seed):
         messages = [check(f"-O{level}", f"-O{level}") for level in range(6)]
         messages += [check(f"after {name}", "-O0", ["-o", "-Wb,-memcombine-max-vec-gen=16", "-p", name])
                      for name in PASSES]
-        exact = "-cl-fp32-correctly-rounded-divide-sqrt"      # else x / 1.5 may be a product
+        exact = "-fdiv2fmul=0"          # x / 1.5 stays a quotient
         messages += [check(f"GPU pipeline {level}", "-O0", ["-t", "Deverel", "-o", f"{level} {exact}"])
                      for level in ("-O0", "-O1", "-O3")]
         return sum(messages, [])
