@@ -637,10 +637,8 @@ void mangler::entity(const source_corresp* named, bool is_function) {
 
 void mangler::pattern_type(const pattern_node* tree) {
   if (tree->kind == pnk_decltype) {
-    const pattern_node* of = tree->operands;
-    const bool is_name = of->kind == pnk_parameter || of->kind == pnk_member || of->kind == pnk_selection;
-    text_ += is_name ? "Dt" : "DT";
-    expression(of);
+    text_ += tree->is_of_name ? "Dt" : "DT";
+    expression(tree->operands);
   } else {
     text_ += 'N';
     pattern_prefix(tree);
@@ -705,6 +703,7 @@ void mangler::size(const pattern_node* node, const il_type* wanted) {
 }
 
 void mangler::expression(const pattern_node* node) {
+  if (node->is_expansion) text_ += "sp";
   switch (node->kind) {
     case pnk_operation: {
       const operator_code_row& row = kOperatorCodes[node->operator_kind - 1];

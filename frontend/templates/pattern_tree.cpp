@@ -1,5 +1,7 @@
 #include "frontend/templates/pattern_tree.h"
 
+#include <cstring>
+
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/type_name.h"
@@ -72,7 +74,9 @@ class tree_reader {
     if (lex.curr_token != tok_typename) {  // decltype(x)
       pattern_node* node = make(pnk_decltype);
       get_token();
-      node->operands = in_parentheses();
+      const pattern_node* of = node->operands = in_parentheses();
+      node->is_of_name =
+          of != enclosed_ && (of->kind == pnk_parameter || of->kind == pnk_member || of->kind == pnk_selection);
       return has_failed_ ? nullptr : node;
     }
     get_token();
@@ -190,6 +194,7 @@ class tree_reader {
     if (!starts_type()) {
       pattern_node* inner = expression(1);
       expect(tok_rparen);
+      enclosed_ = inner;
       return postfix(inner);
     }
     pattern_node* node = make(pnk_cast);
@@ -220,13 +225,14 @@ class tree_reader {
     return node;
   }
 
-  // arguments: '(' (expression (',' expression)*)? ')'
+  // arguments: '(' (expression '...'? (',' expression '...'?)*)? ')'
   pattern_node* arguments(pattern_node* to) {  // at "("
     pattern_node** link = &to->operands;
     while (*link) link = &(*link)->next;
     get_token();
     while (!has_failed_ && lex.curr_token != tok_rparen) {
       *link = expression(2);
+      (*link)->is_expansion = match_token(tok_ellipsis);
       link = &(*link)->next;
       if (lex.curr_token != tok_rparen) expect(tok_comma);
     }
@@ -412,6 +418,7 @@ class tree_reader {
   }
 
   bool has_failed_ = false;
+  const pattern_node* enclosed_ = nullptr;  // the last expression that has parentheses of its own
 };
 
 pattern_node* read(const token_cache& tokens, pattern_node* (tree_reader::*whole)()) {
@@ -429,7 +436,9 @@ pattern_node* tree_of_type(const token_cache& tokens) { return read(tokens, &tre
 
 bool same_pattern(const pattern_node* a, const pattern_node* b) {
   for (; a && b; a = a->next, b = b->next) {
-    if (a->kind != b->kind || a->operator_kind != b->operator_kind || a->name != b->name || a->symbol != b->symbol)
+    if (a->kind != b->kind || a->operator_kind != b->operator_kind || a->name != b->name || a->symbol != b->symbol ||
+        a->is_arrow != b->is_arrow || a->is_prefix != b->is_prefix || a->is_of_name != b->is_of_name ||
+        a->is_expansion != b->is_expansion || strcmp(a->code ? a->code : "", b->code ? b->code : ""))
       return false;
     if (a->type != b->type && (!a->type || !b->type || !f_identical_types(a->type, b->type))) return false;
     if (a->constant != b->constant && (!a->constant || !b->constant || !constants_are_equal(a->constant, b->constant)))

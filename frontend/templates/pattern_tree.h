@@ -34,6 +34,8 @@ struct pattern_node {
   const fe::symbol* symbol;            // a function or variable
   il_template_arg* args;
   bool has_args, is_arrow, is_prefix;
+  bool is_expansion;                   // of an argument: f(x...)
+  bool is_of_name;                     // decltype(x) and decltype(a.x), not decltype((x))
 };
 
 // The tokens end with an end of source. Null: there is no tree for it.

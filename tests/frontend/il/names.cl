@@ -75,9 +75,14 @@ int closures(int x) { auto a = [=](int y) { return x + y; }; auto b = [=](char y
 template <int N::Vec::*member> struct Selects {};
 template <class T> void select(T) {}
 template <class T> auto added(T t) -> decltype(t + 1.5) { return t; }
+template <class T> auto place(T t) -> decltype((t)) { return t; }
+int pair(int a, int b);
+template <class... T> auto passed(T... t) -> decltype(pair(t...)) { return pair(t...); }
 // LINKED-DAG: @_Z6selectI7SelectsILMN1N3VecEi0EEEvT_(
 // LINKED-DAG: @_Z6selectI7SelectsIXadL_ZN1N3Vec1xEEEEEvT_(
 // LINKED-DAG: @_Z5addedIiEDTplfp_Ld1.5EET_(
 void selected() { select(Selects<nullptr>()); select(Selects<&N::Vec::x>()); }
-double sum() { return added(1); }
+// LINKED-DAG: @_Z5placeIiEDTfp_ET_(
+// LINKED-DAG: @_Z6passedIJiiEEDTcl4pairspfp_EEDpT_(
+double sum() { return added(1) + place(2) + passed(3, 4); }
 #endif
