@@ -110,7 +110,8 @@ void scan_sized_operand(sized_operand& result, bool takes_bit_fields, precedence
     if (op.kind == ok_indefinite_function) convert_operand_value(op);
     if (!takes_bit_fields && operand_designates_bit_field(op) && opt.source_dialect != dialect_old_c)
       error_on_operand(msg_sizeof_bit_field, op);
-    result.type = op.type;
+    const bool is_bound_function = op.object && is_ptr_to_member_type(op.type);        // (s.*f), of &S::f
+    result.type = is_bound_function ? skip_typerefs(op.type)->member_type : op.type;
     result.position = op.start_position;
     result.end_position = op.end_position;
     if (op.kind != ok_error) result.expr = make_node_from_operand(op);

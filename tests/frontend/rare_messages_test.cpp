@@ -445,6 +445,7 @@ TEST(RareMessages, TypesAndValuesInParentheses) {
       {"", in_scope("int s = sizeof(I((I)(*p))) + sizeof(I((I)*p)) + sizeof(I((unsigned)(*p))) + sizeof(T().m);").c_str()},
       {"", in_scope("T a(I (*[3])(int)), b(I *[]), c(int (*(I (x), T (y)))(int)), d(I((I))); void f() { a(0); d(0); }").c_str()},
       {"1:56w", in_scope("char check[sizeof(T()) == 1 ? 1 : -1];").c_str()},
+      {"1:56w", in_scope("T (T::*f)(int); char check[sizeof(t.*f) == 1 ? 1 : -1];").c_str()},
       {"1:119", in_scope("void f() { (T()); (T()).m[0] = 1; (T(i)); (T())(); (T())(i); }").c_str(), {"--no_warnings"}},
       {"", "typedef int F(int); int f(); void g() { F f; f(1); }"},
       {"1:523 1:523", in_scope("int a[2](i); T b[2](t);").c_str()},
