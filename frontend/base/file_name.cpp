@@ -77,9 +77,9 @@ const char* intern_dir_name(const char* file_name) {
 
 static bool tracing_search_path() { return trace.debug_tracing && debug_flag_is_set("incl_search_path"); }
 
-void trace_search_path(const char* what, const char* name) {
+void trace_search_path(const std::string& what) {
   if (!tracing_search_path()) return;
-  fprintf(diag.debug_output_file, "%s %s:\n", what, name);
+  fprintf(diag.debug_output_file, "%s\n", what.c_str());
   for (const include_dir& dir : file_names.include_search_list) fprintf(diag.debug_output_file, "  %s\n", dir.name);
 }
 
@@ -111,23 +111,30 @@ void remove_duplicate_include_dirs() {
   }
 }
 
+static void change_primary_include_search_dir(const char* directory) {
+  const char*& first = file_names.include_search_list.front().name;
+  trace_search_path(std::string("change_primary_include_search_dir: before changing ") + first + " to " + directory);
+  first = directory;
+}
+
 void push_primary_include_search_dir(const char* directory, bool is_system) {
   if (!file_names.search_including_file_dir) return;
   include_dir_list& list = file_names.include_search_list;
-  trace_search_path("push_primary_include_search_dir: pushing", directory);
+  trace_search_path(std::string("push_primary_include_search_dir: pushing ") + directory);
   if (opt.stack_referenced_include_directories) list.push_front({directory, is_system});
-  else list.front() = {directory, is_system};
-  trace_search_path("push_primary_include_search_dir: after pushing", directory);
+  else change_primary_include_search_dir(directory);
+  list.front().is_system = is_system;
+  trace_search_path(std::string("push_primary_include_search_dir: after pushing ") + directory);
 }
 
 void pop_primary_include_search_dir(const char* directory, bool is_system) {
   if (!file_names.search_including_file_dir) return;
   include_dir_list& list = file_names.include_search_list;
-  trace_search_path("pop_primary_include_search_dir: popping to", directory);
+  trace_search_path(std::string("pop_primary_include_search_dir: popping to ") + directory);
   if (opt.stack_referenced_include_directories) list.pop_front();
-  else list.front().name = directory;
+  else change_primary_include_search_dir(directory);
   list.front().is_system = is_system;
-  trace_search_path("pop_primary_include_search_dir: after popping to", directory);
+  trace_search_path(std::string("pop_primary_include_search_dir: after popping to ") + directory);
 }
 
 // The module id.

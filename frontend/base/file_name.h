@@ -31,7 +31,7 @@ void add_include_search_dir(const char* name, bool is_system);
 void add_default_include_dir();
 void remove_duplicate_include_dirs();    // non-system entries that name a system directory
 void push_primary_include_search_dir(const char* directory, bool is_system); // entering a file
-void trace_search_path(const char* what, const char* name);           // under a flag, with the list
+void trace_search_path(const std::string& what);                      // under a flag, with the list
 void pop_primary_include_search_dir(const char* directory, bool is_system);  // back in the file of `directory`
 
 uint32_t crc32_of_string(const char* text, uint32_t previous = 0);

@@ -86,7 +86,7 @@ void push_input_stack(const std::string& full_name, const char* given_name, sour
                                   entry.full_name, entry.full_name, lasting(given_name), flags);
   if (includer) {
     push_primary_include_search_dir(entry.directory, entry.is_system);
-    trace_search_path("push_input_stack: search path after pushing", entry.directory);
+    trace_search_path(std::string("push_input_stack: search path after pushing ") + entry.directory + ":");
     if (opt.trace_includes)
       fprintf(diag.error_output_file, "%*s%s\n", int(input_stack.files.size()) - 1, "", entry.full_name);
     note_dependency(entry.full_name);

@@ -280,6 +280,21 @@ TEST_F(Preprocess, Includes) {
   EXPECT_EQ(run("#include \"n0.h\"").text.substr(0, 8), "deep\n19\n");
 }
 
+// A quoted file is looked for beside the one that includes it, and for Microsoft also beside those that include that one.
+TEST_F(Preprocess, TracesWhereFilesAreLookedFor) {
+  ASSERT_EQ(system(("mkdir " + directory + "sub").c_str()), 0);
+  file("sub/a.h", "");
+  const std::string sub = directory + "sub/", pushing = "push_primary_include_search_dir: pushing " + sub + "\n  ",
+                    pushed = "push_primary_include_search_dir: after pushing " + sub + "\n  " + sub + "\n  ";
+  const auto messages = [&](const char* mode) {
+    return run("#include \"sub/a.h\"", {"-P", "--opencl=0", mode, "--db_ocl=-incl_search_path"}).messages;
+  };
+  const std::string changing = "change_primary_include_search_dir: before changing " + directory + " to " + sub + "\n";
+  EXPECT_EQ(messages("--gcc").find(pushing + directory + "\n  /usr/include\n" + changing), 0u);
+  EXPECT_NE(messages("--gcc").find(pushed + "/usr/include\n"), std::string::npos);
+  EXPECT_NE(messages("--microsoft").find(pushed + directory + "\n  /usr/include\n"), std::string::npos);
+}
+
 TEST_F(Preprocess, LineCommandsLetTheOutputBeReadAgain) {
   file("a.h", "in_a __LINE__\n");
   std::string first =
