@@ -55,7 +55,8 @@ void c_gen_state::gen_c_translation_unit(const char* file_name) {
 
 // --- Types ---
 
-// Those of functions, of their blocks and of all parameter lists: functions may return pointers to functions. They move to the file scope.
+// Those of functions, of their blocks and of parameter lists, also in what is returned or stored. They move to the file
+// scope.
 void c_gen_state::find_hoisted(const il_scope* file_scope) {
   struct place { const il_scope* scope; const char* owner; };
   std::vector<place> rest;
