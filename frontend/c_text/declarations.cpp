@@ -297,7 +297,7 @@ void c_gen_state::put_asm_block(const il_asm_entry* entry) {
 void c_gen_state::put_asm_entry(const il_asm_entry* entry) {
   set_output_position(entry->decl_position);
   if (entry->is_microsoft) return put_asm_block(entry);
-  put_str(entry->is_volatile ? "__asm__ volatile (" : "__asm__ (");
+  put_str(entry->is_extended && entry->is_volatile ? "__asm__ volatile (" : "__asm__ (");
   put_str(string_text(entry->text));
   if (entry->is_extended) {
     for (const bool outputs : {true, false}) {
