@@ -481,8 +481,9 @@ TEST(Templates, DeclarationsThatFitNoOther) {
       {R"(namespace N { } void f(int); int x;
           template int (N)();
           template void f(int); template <> void f(int);
-          template <> void x(int);)",
-       "2:488 3:488 3:795 4:795"},
+          template <> void x(int);
+          template <> struct Unknown;)",
+       "2:488 3:488 3:795 4:795 5:804"},
       // Each header belongs to one class, each class keeps its headers and its key; "struct T" is no typedef.
       {R"(template <class T> struct A { template <class U> struct B; template <class U> void g(U); struct C; void f(); };
           template <class T> struct A<T>::B { };
