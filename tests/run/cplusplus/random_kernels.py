@@ -288,7 +288,7 @@ class Program(random_objects.Lines):
         return any(v == value and kind[-1:] in "24" for kind, v in self.variables.items()) or any(value.startswith(f"{t}(") for t in VECTORS)
 
     def is_number(self, value):
-        return not self.is_vector(value) and value not in [v for kind, v in self.variables.items() if kind not in SCALARS]
+        return not self.is_vector(value) and value not in [v for kind, v in self.variables.items() if kind not in SCALARS + ["Colour"]]
 
     @staticmethod
     def call(name, arguments):
