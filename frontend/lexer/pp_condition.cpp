@@ -161,7 +161,12 @@ class condition {
   // unary: operand
   pp_value unary() {
     nesting_level guard;
+    const source_position start = position_of(t_);
     const pp_value value = operand();
+    if (t_.kind == tok_lparen) {         // has_feature(x): no such macro
+      error_at(msg_bad_constant_call, start);
+      throw syntax_error{};
+    }
     if (message_id m = precedence(t_.kind) ? message_id{} : refusal_of(t_.kind)) fail(m);
     return value;
   }

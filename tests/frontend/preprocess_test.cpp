@@ -136,6 +136,7 @@ TEST_F(Preprocess, Messages) {
     {"#if (a.b)\n#endif", 2, "this operator is not allowed in a preprocessing expression"},
     {"#if *a\n#endif", 2, "this operator is not allowed in a preprocessing expression"},
     {"#if a = 1\n#endif", 2, "this operator is not allowed in a constant expression"},
+    {"#if 0 + f(1)\n#endif", 2, "function call is not allowed in a constant expression\n  #if 0 + f(1)\n          ^"},
     {"#if 08\n#endif", 2, "invalid octal digit"},
     {"#if \"a\"\n#endif", 2, "expression must have integral type"},
     {"#line 0", 2, "invalid line number"},
