@@ -447,8 +447,8 @@ symbol* named_functions(const decl_parse_state& state, const locator& name) {
   return s ? underlying_symbol(s) : nullptr;
 }
 
-// S::S(), S::S(const S &), S::operator=(const S &), S::~S(), which no symbol stands for. S may have `declared` others by
-// that name: beside them only the constructor that copies is the compiler's.
+// S::S(), S::S(const S &), S::operator=(const S &), S::~S(), which no symbol stands for. S may have `declared` others
+// by that name: beside them only the constructor that copies is the compiler's.
 static bool is_implicit_function(const decl_parse_state& state, const locator& name, const symbol* declared) {
   if (declared && (state.special_kind != sfk_constructor || has_copy_constructor(name.qualifier_class))) return false;
   if (state.special_kind == sfk_destructor) return true;

@@ -626,8 +626,9 @@ void build_call(operand& op, arg_operand_list& arguments, const source_position&
     type = select_callee(set, arguments, op, &associated);
   if (type && is_generic_builtin_call(op))
     type = resolve_opencl_generic_builtin(op, arguments, end) ? op.type : nullptr;
-  // Also where its value isn't used: 0 && f(1). GNU's modes read that as any other expression.
-  if (in_constant_context() && op.kind != ok_error && !gnu_builtin_name(routine_of_operand(op)))
+  // Also where its value isn't used: 0 && f(1). C++11 allows that, and GNU's modes read it as any other expression.
+  const bool is_refused = opt.cplusplus11_mode ? constant_is_required() : in_constant_context();
+  if (is_refused && op.kind != ok_error && !gnu_builtin_name(routine_of_operand(op)))
     error_on_operand(msg_bad_constant_call, op);
   if (op.kind != ok_error && type) return make_checked_call(op, type, arguments, end);
   convert_operand_to_error(op);

@@ -926,6 +926,8 @@ TEST(RareMessages, ConstantsAndCastsByDialect) {
       {"1:160w 1:160", "void f(int i) { switch (i) { case (char *)3: case 1.0: ; } }", {"--microsoft"}},
       {"1:59", "int f(int); char a[(0 && f(1)) + 1];", {"--no_gcc", "--c99"}},
       {"1:59", "int f(int); char a[(0 && f(1)) + 1];", {"--microsoft"}},
+      {"", "int f(int); char a[(0 && f(1)) + 1]; struct S { static const int q = 1 || f(3); };",
+       {"--c++", "--c++11", "--no_g++"}},
       {"1:237w", "struct S { int a, b; }; f(i) int i; { return i->b; }", {"--old_c"}},
       {"2:69w", "f(l) long l; { switch (l) {\ncase 0x100000000L: return 2; } return 0; }", {"--old_c", "--march=x86-64"}},
   }, {"--opencl=0"});
