@@ -143,7 +143,6 @@ class declarator_scanner {
     if (of_pointee.convention && !is_nested) warning_at(msg_calling_convention_ignored_here, of_pointee.at);
     if (begins_pack()) state_.is_pack = match_token(tok_ellipsis);
     else if (begins_expansion_without_packs()) error_here(msg_expansion_without_packs), get_token();
-    if (state_.is_pack && is_nested && lex.curr_token == tok_rparen) error_here(msg_abstract_declarator_pack_is_nested);
 
     bool parameters_opened = false;
     il_attribute* attributes = nullptr;  // behind "(": of the type that the parentheses stand for

@@ -36,7 +36,9 @@ const cached_token* pack_in_declarator(const cached_token* t) {
            part->kind == tok_volatile;
   };
   for (t = first; t && is_pointer_part(t);) t = t->next;
-  return t && t != first && t->kind == tok_ellipsis && t->next && t->next->variant == ctv_identifier ? t : nullptr;
+  const bool is_pack = t && t != first && t->kind == tok_ellipsis && t->next &&
+                       (t->next->variant == ctv_identifier || t->next->kind == tok_rparen);
+  return is_pack ? t : nullptr;
 }
 
 // x.f and N::f name no pack f, but x.T::f names T.
@@ -120,7 +122,8 @@ class pack_checker {
                               t.next->next && !opens_bracket(t.next->next->kind);       // int... a[N]
     const bool is_pattern = !in.is_header && (in.has_template_arguments || (is_value && is_list));
     const bool is_behind_type = previous_ && previous_->kind != tok_lparen && previous_->kind != tok_comma && t.next &&
-                                t.next->kind == tok_rparen && in.is_in_parentheses && !in_expanded_element();
+                                t.next->kind == tok_rparen && in.is_in_parentheses && !in.is_declarator &&
+                                !in_expanded_element();
     if (in.waiting.empty() && (declares ? is_parameter : is_pattern)) {
       error_at(msg_expansion_without_packs, t.position);
       if (is_parameter) previous_->next = t.next;  // and read as "T t"
@@ -133,6 +136,7 @@ class pack_checker {
     in.waiting.clear();
     in.is_expanded = declares;
     if (!in.is_declarator) return;
+    if (!declares && t.next) error_at(msg_abstract_declarator_pack_is_nested, t.next->position);
     list& around = lists_[lists_.size() - 2];
     around.waiting.clear();
     around.is_expanded = true;

@@ -702,6 +702,8 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:1658", "void f(); void f() { } inline void f();", "--c++11"},
       {"1:393", "int main() { return main(); }", "--no_g++"},
       {"", "namespace N { int main() { return main(); } } int i = N::main();", "--no_g++"},
+      {"1:2104", "template <class... T> void f(T (&...)[2], int);", "--c++11"},
+      {"1:2104", "template <class... T> struct A { void f(T (*...)(int)); };", "--c++11"},
       {"1:1439", "int i = __builtin_types_compatible_p(int, int);"},
       {"1:337", "struct A { int x; }; void f(volatile A &a) { A b = a; }"},
       {"1:337", "struct A { int x; }; void g(A); void g(...); void f(volatile A &a) { g(a); }"},
