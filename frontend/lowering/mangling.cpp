@@ -587,7 +587,7 @@ void mangler::constant(const il_constant* value) {
       std::string digits = is_signed_integer_constant(value) ? std::to_string(value->integer_value)
                                                              : std::to_string(uint64_t(value->integer_value));
       if (digits[0] == '-') digits[0] = 'n';
-      text_ += digits + 'E';
+      text_ += is_nullptr_type(value->type) ? "E" : digits + 'E';
       return;
     }
     case ck_float:

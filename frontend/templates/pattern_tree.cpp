@@ -300,6 +300,12 @@ class tree_reader {
       get_token();
       return node;
     }
+    if (match_token(tok_nullptr)) {
+      pattern_node* node = make(pnk_constant);
+      node->constant = alloc_file_scope_constant(ck_integer);
+      make_zero_constant_of_type(standard_nullptr_type(), node->constant);
+      return node;
+    }
     if (begins_type(lex.curr_token)) return of_type(type_name_in_front_of_parenthesis());
     return fail();
   }

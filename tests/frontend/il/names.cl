@@ -82,6 +82,9 @@ template <class... T> auto passed(T... t) -> decltype(pair(t...)) { return pair(
 // LINKED-DAG: @_Z6selectI7SelectsIXadL_ZN1N3Vec1xEEEEEvT_(
 // LINKED-DAG: @_Z5addedIiEDTplfp_Ld1.5EET_(
 void selected() { select(Selects<nullptr>()); select(Selects<&N::Vec::x>()); }
+template <class T> auto is_null(T t) -> decltype(t == nullptr) { return t == nullptr; }
+// LINKED-DAG: @_Z7is_nullIPiEDTeqfp_LDnEET_(
+bool null() { return is_null((int *)0); }
 // LINKED-DAG: @_Z5placeIiEDTfp_ET_(
 // LINKED-DAG: @_Z6passedIJiiEEDTcl4pairspfp_EEDpT_(
 double sum() { return added(1) + place(2) + passed(3, 4); }
