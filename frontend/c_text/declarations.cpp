@@ -1,5 +1,6 @@
 // The file scope, and the text from start to end: types, what is declared, variables with their values, functions.
 #include <cstring>
+#include <set>
 
 #include "frontend/base/host_file.h"
 #include "frontend/base/job.h"
@@ -60,6 +61,7 @@ void c_gen_state::gen_c_translation_unit(const char* file_name) {
 void c_gen_state::find_hoisted(const il_scope* file_scope) {
   struct place { const il_scope* scope; const char* owner; };
   std::vector<place> rest;
+  std::set<const il_scope*> seen;          // `typeof` and typedefs share parameter lists
   const auto add_parameter_lists = [&](const il_type* type, const char* owner) {
     for (;;) {
       if (type->kind == tk_pointer) type = type->pointed_type;
@@ -80,6 +82,7 @@ void c_gen_state::find_hoisted(const il_scope* file_scope) {
   while (!rest.empty()) {
     const auto [scope, owner] = rest.back();
     rest.pop_back();
+    if (!seen.insert(scope).second) continue;
     const std::string suffix = "__" + std::string(owner ? owner : "") + "__L" + std::to_string(scope->number);
     for (const il_type* type = scope->types; type; type = type->next) hoisted_types.push_back({type, suffix});
     for (il_variable* v = scope->variables; v; v = v->next)
