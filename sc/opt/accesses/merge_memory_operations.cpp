@@ -293,9 +293,11 @@ class SCMergeMemOpPass {
   // ---- A closed group
 
   // What a program reads in front of a buffer is 0, but a wide access that begins there would make all of it 0. Pointers
-  // lie behind a buffer's start; indexes may be its first row's.
-  static bool MayBeZero(const SCOperand* base) {
-    return !base || (base->def && base->def->opcode == op::S_LSHL_B32);
+  // lie far behind a buffer's start; indexes may name one of its first rows.
+  static bool MayBeginInFront(const SCMergeMemOp* group, int32_t offset) {
+    const SCOperand* base = group->base;
+    return group->family == ScalarBufferLoad && offset < 0 &&
+           (!base || (base->def && base->def->opcode == op::S_LSHL_B32));
   }
 
   void Merge(SCMergeMemOp* group) {
@@ -305,10 +307,11 @@ class SCMergeMemOpPass {
     });
     for (uint32_t first = 0, count; first < elements.size(); first += count) {
       uint32_t bytes = elements[first].access.bytes;
-      for (count = 1; first + count < elements.size(); ++count) {
+      count = 1;
+      if (MayBeginInFront(group, elements[first].offset)) continue;
+      for (; first + count < elements.size(); ++count) {
         const SCMergeMemOpElement& next = elements[first + count];
         if (next.offset != elements[first].offset + int32_t(bytes) || bytes % next.access.bytes) break;
-        if (!next.offset && group->family == ScalarBufferLoad && MayBeZero(group->base)) break;
         bytes += next.access.bytes;
       }
       while (count > 1 && !IsWidth(group->family, &elements[first], count, bytes))
