@@ -50,15 +50,29 @@ bool takes_no_arguments(const symbol* constructor) {
 }
 
 // `S s;`
+// The one constructor that takes no arguments. Where there are several, or only templates that might, a call without
+// arguments is resolved.
 symbol* select_default_constructor(il_type* class_type, const source_position& at) {
   traced_resolution t("select_overloaded_default_constructor");
   trace_overload("Entering select_overloaded_default_constructor, class_type = %t, %p", class_type, at);
   symbol* set = members_of(class_type).constructors;
   symbol* found = nullptr;
+  bool has_several = false, has_templates = false;
   for (symbol* s : overloads_of(set)) {
+    has_templates |= s->kind == sk_function_template;
     if (!takes_no_arguments(s)) continue;
-    if (found) return error_in_expr_at(msg_multiple_default_constructors, at, class_type), nullptr;
+    has_several |= found != nullptr;
     found = s;
+  }
+  if (has_several || (!found && has_templates)) {
+    std::vector<candidate_function> candidates;
+    add_candidate_functions(set, {nullptr, arg_operand_list{}}, candidates);
+    bool error_involved = false;
+    const candidate_function* best = select_best_candidate_functions(candidates, error_involved);
+    if (error_involved) return nullptr;
+    if (!best && !candidates.empty())
+      return error_in_expr_at(msg_multiple_default_constructors, at, class_type), nullptr;
+    found = best ? best->function : nullptr;
   }
   if (found) trace_overload("Leaving select_overloaded_default_constructor, ctor_sym = %nfd", found);
   else error_in_expr_at(msg_no_default_constructor, at, class_type);

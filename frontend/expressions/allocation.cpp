@@ -24,6 +24,7 @@
 #include "frontend/overloading/builtin_operator.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/reference.h"
+#include "frontend/templates/pack.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
@@ -101,6 +102,7 @@ il_dynamic_init* scan_new_initializer(il_type*& type, bool is_array, const sourc
     return check_for_missing_initializer(range.start, type), nullptr;
   arg_operand_list arguments{};
   source_range all = range;
+  if (is_written && !is_array && !contains_auto(type) && !constructed_class(type)) expand_pack_to_one();
   if (is_written) all.end = scan_call_arguments(arguments);
   if (contains_auto(type)) type = type_of_initializer(type, arguments, range.start);
   il_dynamic_init* init = nullptr;

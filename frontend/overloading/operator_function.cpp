@@ -39,12 +39,8 @@ class operator_call {
  public:
   explicit operator_call(const operator_use& use, uint8_t kind, bool is_postfix) : use_(use), kind_(kind) {
     append_arg_operand(use.left, operands_);
-    operand zero;
-    make_int_constant_operand(0, zero);
-    zero.has_fixed_type = true;
     if (use.right) append_arg_operand(*use.right, operands_);
-    else if (is_postfix && (use.op == tok_incr || use.op == tok_decr))
-      append_arg_operand(zero, operands_);  // x++: (x, 0)
+    else if (is_postfix && (use.op == tok_incr || use.op == tok_decr)) append_postfix_mark();
   }
   ~operator_call() { free_arg_operand_list(operands_); }
   operator_call(const operator_call&) = delete;
@@ -66,7 +62,8 @@ class operator_call {
     if (candidates_.empty() && take_prefix_function()) {
       add_members();
       add_functions();
-      if (!candidates_.empty()) warning_in_expr_at(msg_single_arg_postfix_operator, use_.at, token_kind_names[use_.op]);
+      if (candidates_.empty()) append_postfix_mark();
+      else warning_in_expr_at(msg_single_arg_postfix_operator, use_.at, token_kind_names[use_.op]);
     }
     const bool has_meaning =
         has_meaning_for_classes(use_.op, is_unary()) && !(candidates_.empty() && is_impossible_assignment());
@@ -91,6 +88,13 @@ class operator_call {
       return false;
     }
     return true;
+  }
+
+  void append_postfix_mark() {                           // x++: (x, 0)
+    operand zero;
+    make_int_constant_operand(0, zero);
+    zero.has_fixed_type = true;
+    append_arg_operand(zero, operands_);
   }
 
   bool is_unary() const { return !operands_.first->next; }
@@ -121,7 +125,7 @@ class operator_call {
   // Long ago x++ called what ++x does.
   bool take_prefix_function() {
     const bool is_postfix = !use_.right && operands_.first->next;
-    if (!is_postfix || !(opt.anachronisms || opt.microsoft_mode) || !is_class_type(use_.left.type)) return false;
+    if (!is_postfix || !(opt.anachronisms || opt.microsoft_mode)) return false;
     free_arg_operand_list(operands_);
     append_arg_operand(use_.left, operands_);
     return true;

@@ -145,7 +145,9 @@ TEST(RareMessages, Names) {
       {"1:731 1:731", "namespace N { } namespace M = N; int f() { return N; } int g() { return M + 1; }"},
       {"1:444", "template<class T> struct A { }; int f() { return A + 1; }"},
       {"1:2365", "inline int f(int a, ...) { return __builtin_va_arg_pack_len(); }"},
-      {"1:1546", "int i = __is_pod(int);", {"--microsoft", "--no_type_traits_helpers"}},
+      {"1:1546 1:1546", "int i = __is_pod(int); enum E { a }; __underlying_type(E) e;",
+       {"--microsoft", "--no_type_traits_helpers"}},
+      {"2:125", "int i; typeof (i) j;\ntypeof i k;", {"--gnu_version=30300"}},
   });
 }
 
@@ -314,6 +316,11 @@ TEST(RareMessages, TemplatesAndPacks) {
       {"1:2101", "template<class... T> int f(T... t) { int i(t...); return i; } int i = f(1, 2);", {"--c++11"}},
       {"1:2101", "template<class... T> int f(T... t) { return int(t...); } int i = f(1, 2);", {"--c++11"}},
       {"1:2101", "template<class... T> struct A { int m; A(T... t) : m(t...) { } }; A<int, int> a(1, 2);", {"--c++11"}},
+      {"1:2101", "template<class... T> int *f(T... t) { return new int(t...); } int *i = f(1, 2);", {"--c++11"}},
+      {"2:294",
+       "struct A { template<class... T> A(T...); }; struct B { template<class T = int> B(T = 0); }; A a; B b = B(), *c = new B;\n"
+       "struct C { template<class T> C(T = 0); } d;",
+       {"--c++11"}},
       {"1:1999 1:464", "template<class... T> int f(T... t) { int &r(t...); return r; } int i = f();", {"--c++11"}},
       {"",
        "template<class... T> int f(T... t) { int i(t...); return i + int(t...); } int i = f() + f(1);",
@@ -835,6 +842,7 @@ TEST(RareMessages, OperatorsInOtherDialects) {
       {"1:1275", "struct A; void f(A *a) { throw a; }", {"--exceptions"}},
       {"", "struct A { int i; }; A f(); void g(int A::*p) { f().*p = 1; }", {"--microsoft"}},
       {"1:139", "struct A { int i; }; A f(); void g(int A::*p) { f().*p = 1; }"},
+      {"1:398w", "enum E { a }; E &operator++(E &); void f(E e) { e++; }", {"--microsoft"}},
       {"1:1402w", "struct A { }; A f(A a) { return reinterpret_cast<A>(a); }"},
       {"", "int f(int &last, ...) { __builtin_va_list v; __builtin_va_start(v, last); return __builtin_va_arg(v, int); }"},
       {"", "struct A { int i, t[2]; }; A f(int i) { return {i, {1, 2}}; } int g() { return {1}; }", {"--c++11"}},
@@ -866,6 +874,9 @@ TEST(RareMessages, OperatorsInOtherDialects) {
       {"1:1146w", "void f(void *p) { p[1]; }"},
       {"1:68w 1:517w", "int f(unsigned u) { return u < -1; }"},
   }, {"--opencl=0"});
+  // Where x++ may call what ++x does, no message says that it was written so.
+  const Outcome outcome = compile("struct S { } s; void f() { s++; }", {"--opencl=0", "--c++", "--microsoft"});
+  EXPECT_NE(outcome.text.find("operand types are: S ++"), std::string::npos) << outcome.text;
 }
 
 TEST(RareMessages, ConstantsAndCastsByDialect) {
@@ -888,6 +899,7 @@ TEST(RareMessages, ConstantsAndCastsByDialect) {
       {"1:257 1:257", "typedef int I; int a = int, b = I;"},
       {"1:850", "template<int N> struct A { }; A<(int)2.5> a; A<2.5> b;", {"--no_g++"}},
       {"", "struct S { enum { e = 1 }; } s; char a[s.e];"},
+      {"1:28", "struct S { enum { e = 1 }; void f(int i) { switch (i) { case this->e: ; } } };", {"--no_g++"}},
       {"2:536w 4:536w",
        "void f() { try { } catch (const void *) { }\ncatch (int *) { } try { } catch (int *) { } catch (const int *) { } }\n"
        "struct A { }; struct B : private A { }; void g() { try { } catch (A) { } catch (B) { } try { } catch (int) { }\n"
