@@ -92,9 +92,9 @@ class base_scanner {
     s.has_access = true;
   }
 
-  // base-specifier: refused-standard-attributes base-prefix qualified-name
+  // base-specifier: standard-attributes base-prefix qualified-name
   void scan_specifier() {
-    refuse_standard_attributes();
+    refuse_attributes(scan_standard_attributes());
     specifier s = scan_prefix();
     is_dependent_ = opt.dep_name && scopes.instantiation_context >= 0 && depends_on_arguments();
     join_base_name();

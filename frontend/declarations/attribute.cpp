@@ -587,11 +587,14 @@ bool standard_attributes_follow() { return opt.standard_attributes_enabled && ne
 
 il_attribute* scan_attributes(attribute_placement placement) { return list_scanner(placement).scan(); }
 
-// refused-standard-attributes: attributes?
-void refuse_standard_attributes() {
-  if (lex.curr_token != tok_lbracket || !standard_attributes_follow()) return;
-  for (const il_attribute* a = scan_attributes(apl_start); a; a = a->next)
-    if (a->kind) error_at(msg_wrong_entity_for_attribute, a->position, a->name);
+// standard-attributes: attributes?
+il_attribute* scan_standard_attributes() {
+  return lex.curr_token == tok_lbracket && standard_attributes_follow() ? scan_attributes(apl_start) : nullptr;
+}
+
+void refuse_attributes(const il_attribute* list) {
+  for (; list; list = list->next)
+    if (list->kind) error_at(msg_wrong_entity_for_attribute, list->position, list->name);
 }
 
 void append_attributes(il_attribute*& list, il_attribute* more) {

@@ -27,7 +27,8 @@ inline bool attributes_follow() {
 }
 
 il_attribute* scan_attributes(attribute_placement placement);          // all groups at the current token
-void refuse_standard_attributes();     // at the current token: of a statement or a base, which have none
+il_attribute* scan_standard_attributes();                // "[[...]]" at the current token; null: none
+void refuse_attributes(const il_attribute* list);        // of a statement or a base, which have none
 void append_attributes(il_attribute*& list, il_attribute* more);
 il_attribute* copy_attribute_list(const il_attribute* list);
 const il_attribute* find_attribute(const il_attribute* list, const char* name, attribute_family family = afm_gnu);

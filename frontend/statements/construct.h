@@ -20,15 +20,17 @@ void put_declaration_before_loop(il_statement* before);  // of a for statement w
 bool holds_statement_list();                             // the construct's statements stand in a block
 
 source_position statement_start();     // of the one being read, its label included
-void push_stmt_stack(stmt_stack_kind kind, il_statement* statement);
+// refusal: of jumps from outside into it.
+void push_stmt_stack(stmt_stack_kind kind, il_statement* statement, message_id refusal = message_id(0));
 void pop_stmt_stack();
 
 // Labels. A name's label belongs to the whole function, one of "__label__" to its block.
 il_label* scan_label(bool is_definition, bool is_local_declaration);
 il_statement* define_label(il_label* label);
 il_label* make_label(const source_position& at);         // without a name
-void jump_to_construct_label(il_label*& label, const source_position& at, const source_position& end);
-void define_construct_label(il_label* label);            // null: nobody jumps there
+// what: for the trace of the control flow.
+void jump_to_construct_label(il_label*& label, const char* what, const source_position& at, const source_position& end);
+void define_construct_label(il_label* label, const char* what);        // null: nobody jumps there
 
 // The statements, each at its keyword.
 void if_statement();

@@ -13,28 +13,45 @@
 namespace fe {
 
 // --db_ocl=-dump_control_flow shows what is noted, indented as it is nested.
-void goto_checks::dump(const char* what, const char* name, uint32_t number, uint32_t construct) const {
-  if (!is_traced("dump_control_flow")) return;
+static bool is_shown() { return is_traced("dump_control_flow"); }
+static constexpr uint32_t kNone = ~0u; // around the function's body
+
+void goto_checks::dump(uint32_t construct, const char* what, const char* name, const std::string& more) const {
   int depth = 0;
-  for (uint32_t c = construct; constructs[c].parent != c; c = constructs[c].parent) ++depth;
+  for (uint32_t c = construct; c != kNone && constructs[c].parent != c; c = constructs[c].parent) ++depth;
   const char *file, *full_name;
   uint32_t line;
   bool at_end;
   conv_seq_to_file_and_line(error_position.seq, file, full_name, line, at_end);
-  fprintf(diag.debug_output_file, "CF-%.4d    %*s%s%s%s (#%u, line %u), parent #%u\n", depth, 2 * depth, "", what,
-          name ? " " : "", name ? name : "", number, line, constructs[construct].start);
+  fprintf(diag.debug_output_file, "CF-%.4d    %*s", depth, 2 * depth, "");
+  fprintf(diag.debug_output_file, what, name);
+  fprintf(diag.debug_output_file, " (#%u, line %u)%s", last_number, line, more.c_str());
+  if (construct != kNone) fprintf(diag.debug_output_file, ", parent #%u", constructs[construct].start);
+  fputc('\n', diag.debug_output_file);
 }
 
-void goto_checks::open_construct() {
+static std::string flag_of(message_id refusal) {
+  return !refusal                               ? ""
+         : refusal == msg_branch_into_handler   ? ", catch"
+         : refusal == msg_branch_into_try_block ? ", try"
+                                                : ", statement expr";
+}
+
+void goto_checks::open_construct(message_id refusal, const char* kind_of_switch) {
   const uint32_t parent = innermost;
   innermost = uint32_t(constructs.size());
-  constructs.push_back({parent, ++last_number, message_id(0)});
-  dump("block", nullptr, last_number, parent);
+  constructs.push_back({parent, ++last_number, refusal});
+  if (!is_shown()) return;
+  uint32_t refusing = innermost;
+  while (refusing && !constructs[refusing].refusal) refusing = constructs[refusing].parent;
+  dump(innermost ? parent : kNone, "block", "", flag_of(refusal) + (refusing ? ", inside goto protected block" : "") + kind_of_switch);
 }
 
 void goto_checks::close_construct() {
-  dump("EOB", nullptr, constructs[innermost].start, constructs[innermost].parent);
-  innermost = constructs[innermost].parent;
+  const construct closed = constructs[innermost];
+  ++last_number;
+  if (is_shown()) dump(innermost ? closed.parent : kNone, "EOB", "", " for block #" + std::to_string(closed.start));
+  innermost = closed.parent;
 }
 
 message_id goto_checks::refusal_within(size_t levels) const {
@@ -44,7 +61,8 @@ message_id goto_checks::refusal_within(size_t levels) const {
 }
 
 goto_checks::place goto_checks::here(const char* what, const char* name) {
-  dump(what, name, ++last_number, innermost);
+  ++last_number;
+  if (is_shown()) dump(innermost, what, name);
   return {innermost, last_number, innermost_cleanup};
 }
 

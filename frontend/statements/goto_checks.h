@@ -8,6 +8,7 @@
 // A label may stand behind its jumps. So a function's constructs, initialisations, jumps and labels are noted in
 // source order, and the jumps are checked at its end.
 #pragma once
+#include <string>
 #include <unordered_map>
 #include <vector>
 #include "frontend/diagnostics/report.h"
@@ -42,17 +43,17 @@ struct goto_checks {
   std::vector<jump> jumps;
   std::unordered_map<il_label*, place> labels;
 
-  void open_construct();
+  // refusal: of jumps into it; 0: they may enter it. kind_of_switch: for the trace, ", switch" or ", inside switch".
+  void open_construct(message_id refusal, const char* kind_of_switch);
   void close_construct();
-  void refuse_jumps_into(message_id refusal) { constructs.back().refusal = refusal; }
   // Of the constructs around the current place, the innermost `levels`. 0: a jump may enter them.
   message_id refusal_within(size_t levels) const;
-  place here(const char* what, const char* name);        // both for the trace: "goto", "end"
+  place here(const char* what, const char* name = "");   // both for the trace: "goto %s", "end"
   void check() const;
 
  private:
   void check_jump(const jump& from, const place& to) const;
-  void dump(const char* what, const char* name, uint32_t number, uint32_t construct) const;
+  void dump(uint32_t construct, const char* what, const char* name, const std::string& more = {}) const;
 };
 
 // "transfer of control bypasses initialization of:" and the variables.

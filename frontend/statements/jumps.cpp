@@ -90,12 +90,16 @@ il_statement* define_label(il_label* label) {
   return s;
 }
 
-void define_construct_label(il_label* label) {
-  if (label) define_label(label);
+void define_construct_label(il_label* label, const char* what) {
+  if (!label) return;
+  define_label(label);
+  statements.gotos.here(what);
 }
 
-void jump_to_construct_label(il_label*& label, const source_position& at, const source_position& end) {
+void jump_to_construct_label(il_label*& label, const char* what, const source_position& at,
+                             const source_position& end) {
   if (!label) label = make_label(at);
+  statements.gotos.here(what);
   il_statement* jump = add_statement_at_stmt_pos(stmk_goto, at);
   jump->end_position = end;
   jump->label = label;
@@ -132,7 +136,7 @@ void goto_statement() {
   else s->label = label;
   if (!is_computed || block)
     statements.gotos.jumps.push_back(
-        {statements.gotos.here("goto", label ? label->name : nullptr), label, keyword, block});
+        {statements.gotos.here("goto %s", label ? label->name : "*"), label, keyword, block});
   if (block) pop_stmt_stack();
   --stop_count(tok_semicolon);
   if (target_restricts_control_flow()) warning_at(msg_opencl_sema_goto, keyword);
@@ -152,7 +156,7 @@ void break_statement() {
     il_label* label = target->break_label;
     size_t index = target - statements.stack.data();
     add_cleanup_calls(index + 1, at);
-    jump_to_construct_label(label, at, end);
+    jump_to_construct_label(label, statements.stack[index].kind == ssk_switch ? "switch break" : "break", at, end);
     statements.stack[index].break_label = label;
   }
   end_jump(nullptr);
@@ -168,7 +172,7 @@ void continue_statement() {
   get_token();
   if (target) {
     add_cleanup_calls(target - statements.stack.data() + 1, at);
-    jump_to_construct_label(target->continue_label, at, end);
+    jump_to_construct_label(target->continue_label, "continue", at, end);
   }
   end_jump(nullptr);
 }
@@ -248,7 +252,7 @@ il_constant* scan_case_value(const stmt_stack_entry* entry) {
 
 // switch-label: ('case' case-value ('...' case-value)? | 'default') ':'
 void scan_switch_label(bool is_default) {
-  statements.gotos.here(is_default ? "default label" : "case label", nullptr);
+  statements.gotos.here(is_default ? "default label" : "case label");
   source_position start = statement_start(), keyword = lex.curr_token_position;
   curr_construct().contains_case_label = true;
   get_token();
@@ -307,7 +311,7 @@ void default_label() { scan_switch_label(true); }
 
 void note_initialization(il_variable* variable) {
   if (statements.stack.empty()) return;
-  statements.gotos.initializations.push_back({statements.gotos.here("initialization of", variable->name), variable});
+  statements.gotos.initializations.push_back({statements.gotos.here("initialization of %s", variable->name), variable});
   if (!curr_construct().is_inside_switch) return;
   statements.switch_initializations.push_back({variable, statements.stack.size() - 1, false});
 }

@@ -62,7 +62,7 @@ void scan_loop_body(loop_reachability& reach) {
 }
 
 void close_loop() {
-  define_construct_label(curr_construct().continue_label);
+  define_construct_label(curr_construct().continue_label, "continue label");
   close_construct();
 }
 

@@ -87,7 +87,7 @@ source_position statement_start() {
 
 // --- The stack ---
 
-void push_stmt_stack(stmt_stack_kind kind, il_statement* s) {
+void push_stmt_stack(stmt_stack_kind kind, il_statement* s, message_id refusal) {
   bool inherits = !statements.stack.empty();
   stmt_stack_entry entry{};
   entry.kind = kind;
@@ -99,7 +99,9 @@ void push_stmt_stack(stmt_stack_kind kind, il_statement* s) {
     entry.is_inside_switch = outer.is_inside_switch || outer.kind == ssk_switch;
   }
   statements.stack.push_back(entry);
-  statements.gotos.open_construct();
+  statements.gotos.open_construct(refusal, kind == ssk_switch       ? ", switch"
+                                           : entry.is_inside_switch ? ", inside switch"
+                                                                    : "");
   if (dumping_control_flow()) dump_stack_step("pushing ");
 }
 
@@ -133,7 +135,7 @@ void pop_stmt_stack() {
   if (statements.stack.empty()) return;
   curr_construct().contains_label |= entry.contains_label;
   if (entry.kind != ssk_switch) curr_construct().contains_case_label |= entry.contains_case_label;
-  define_construct_label(entry.break_label);
+  define_construct_label(entry.break_label, entry.kind == ssk_switch ? "switch break label" : "break label");
   if (entry.kind == ssk_switch && entry.break_label) reach = entry.merged;
 }
 
@@ -272,10 +274,10 @@ static void empty_statement() {
 }
 
 // asm-statement: asm-declaration
-static void asm_statement() {
+static void asm_statement(il_attribute* attributes) {
   warn_if_unreachable(msg_code_is_unreachable, error_position);
   const source_position start = statement_start();
-  il_asm_entry* entry = asm_declaration(opt.relax ? ap_statement : ap_nowhere, nullptr);
+  il_asm_entry* entry = asm_declaration(opt.relax ? ap_statement : ap_nowhere, attributes);
   if (entry) add_statement_at_stmt_pos(stmk_asm, start)->asm_entry = entry;
 }
 
@@ -289,10 +291,10 @@ static void labeled_statement() {
     statements.reach = kReachable;
   } else {
     define_label(label)->position = at;
-    statements.gotos.labels.emplace(label, statements.gotos.here("label", label->name));
+    statements.gotos.labels.emplace(label, statements.gotos.here("label \"%s\"", label->name));
   }
   required_token(tok_colon, msg_exp_colon);
-  if (attributes_follow()) apply_attributes(scan_attributes(apl_label), label, iek_label);
+  if (lex.curr_token == tok_attribute) apply_attributes(scan_attributes(apl_label), label, iek_label);
 }
 
 // expected-statement: skipped-token* empty-statement
@@ -311,15 +313,17 @@ static void take_statement_pragmas() {
   if (extract_specific_pragmas(pk_NOTREACHED)) statements.reach = {statements.reach.reachable, false, true};
 }
 
-// statement: (labeled-statement | switch-label)* (compound-statement | empty-statement | keyword-statement |
-//            '__extension__'? (declaration-statement | expression-statement ';'))
+// statement: (standard-attributes (labeled-statement | switch-label))* standard-attributes
+//            (compound-statement | empty-statement | keyword-statement |
+//             '__extension__'? (declaration-statement | expression-statement ';'))
 void statement(bool is_dependent, bool extension_seen) {
   traced t(3, "statement");
   nesting_level guard;
   for (bool label_seen = false;; label_seen = true, extension_seen = false) {
     if (!curr_construct().start) curr_construct().start = lex.curr_token_position;
     take_statement_pragmas();
-    refuse_standard_attributes();
+    il_attribute* attributes = scan_standard_attributes();
+    if (lex.curr_token != tok_asm && lex.curr_token != tok_asm_ext) refuse_attributes(attributes);
     switch (lex.curr_token) {
       case tok_identifier:
         if (next_token() != tok_colon) break;
@@ -347,7 +351,7 @@ void statement(bool is_dependent, bool extension_seen) {
       case tok_try: return try_block_statement();
       case tok_try_ext: return guarded_statement();
       case tok_leave: return leave_statement();
-      case tok_asm: case tok_asm_ext: return asm_statement();
+      case tok_asm: case tok_asm_ext: return asm_statement(attributes);
       default: break;
     }
     if (!extension_seen && is_gnu_mode()) extension_seen = match_token(tok_extension);
@@ -476,13 +480,12 @@ il_statement* compound_statement(compound_kind kind) {
     process_curr_construct_pragmas(nullptr, iek_none, block);
     push_scope({sck_block});
   }
-  push_stmt_stack(ssk_compound, block);
-  if (kind == cs_statement_expression) {
-    curr_construct().is_statement_expression = true;
-    statements.gotos.refuse_jumps_into(msg_branch_into_statement_expr);
-  }
-  if (kind == cs_try_block) statements.gotos.refuse_jumps_into(msg_branch_into_try_block);
-  if (kind == cs_handler) statements.gotos.refuse_jumps_into(msg_branch_into_handler);
+  push_stmt_stack(ssk_compound, block,
+                  kind == cs_statement_expression ? msg_branch_into_statement_expr
+                  : kind == cs_try_block          ? msg_branch_into_try_block
+                  : kind == cs_handler            ? msg_branch_into_handler
+                                                  : message_id(0));
+  if (kind == cs_statement_expression) curr_construct().is_statement_expression = true;
 
   ++stop_count(tok_rbrace);
   uint8_t else_stops = stop_count(tok_else);

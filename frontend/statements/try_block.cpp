@@ -244,10 +244,9 @@ namespace {
 
 class made_block {                     // of no braces in the source
  public:
-  made_block() : block_(add_statement_at_stmt_pos(stmk_block, statement_start())) {
+  explicit made_block(message_id refusal) : block_(add_statement_at_stmt_pos(stmk_block, statement_start())) {
     push_scope({sck_block});
-    push_stmt_stack(ssk_compound, block_);
-    statements.gotos.refuse_jumps_into(msg_branch_into_try_block);
+    push_stmt_stack(ssk_compound, block_, refusal);
   }
   ~made_block() {
     block_->block->end_position = block_->end_position = lex.curr_token_position;
@@ -312,8 +311,7 @@ void scan_except_part() {              // where exceptions can come
   handler->position = lex.curr_token_position;
   curr_construct().statement->try_supplement->handlers = handler;
   get_token();
-  made_block block;
-  statements.gotos.refuse_jumps_into(msg_branch_into_handler);
+  made_block block(msg_branch_into_handler);
   il_expr_node* filter = scan_filter();
   filter->next = make_integer_operand(0, ik_int);
   il_statement *test = add_statement_at_stmt_pos(stmk_if, handler->position), *again = alloc_statement(stmk_expr);
@@ -365,7 +363,7 @@ token_kind keyword_behind_block() {
 void guarded_statement() {
   warn_if_unreachable(msg_code_is_unreachable, error_position);
   cannot_bind_to_curr_construct();
-  made_block around;
+  made_block around(msg_branch_into_try_block);
   const size_t index = statements.stack.size() - 1;
   get_token();
   if (lex.curr_token != tok_lbrace) return error_here(msg_exp_lbrace);
@@ -386,7 +384,7 @@ void guarded_statement() {
     scan_guarded_block(cs_nested);
     if (keyword == tok_finally) forget_cleanups(index);
   }
-  if (il_label* label = std::exchange(statements.stack[index].continue_label, nullptr)) define_construct_label(label);
+  define_construct_label(std::exchange(statements.stack[index].continue_label, nullptr), "continue label");
   if (keyword == tok_except && lex.curr_token == tok_except) scan_part_that_never_runs();
   else if (keyword == tok_finally && !is_cplusplus() && match_token(tok_finally)) scan_finally_block(guard);
   else if (keyword != tok_finally && keyword != tok_except) error_here(msg_exp_except_or_finally);
@@ -402,7 +400,7 @@ void leave_statement() {
     error_at(msg_leave_must_be_in_try, at);
   } else {                             // the label stands behind the whole statement
     while (statements.stack[i - 1].kind != ssk_compound) --i;
-    jump_to_construct_label(statements.stack[i - 1].continue_label, at, lex.curr_token_position);
+    jump_to_construct_label(statements.stack[i - 1].continue_label, "continue", at, lex.curr_token_position);
   }
   required_token(tok_semicolon, msg_exp_semicolon);
 }

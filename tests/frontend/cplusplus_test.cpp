@@ -1332,8 +1332,9 @@ TEST(CPlusPlus, StandardAttributes) {
           void h() [[noreturn]]; [[unknown]] void i(); [[gnu::unused(1, (2))]] void i();
           void j(int i) { [[]] i = 1; [[noreturn]] return; }
           [[noreturn]] extern "C" void k();
-          struct S { [[noreturn]] friend void l(); };)",
-       "1:1849 1:1858 2:1838 2:1100w 2:1100w 3:1838 4:1850 5:1888"},
+          struct S { [[noreturn]] friend void l(); };
+          void m() { [[final]] asm(""); [[unknown]] asm(""); l: [[noreturn, final]] asm(""); goto l; })",
+       "1:1849 1:1858 2:1838 2:1100w 2:1100w 3:1838 4:1850 5:1888 6:1850 6:1100w 6:1850 6:1850"},
       {R"([[align(8)]] int a; [[align(double)]] char b; struct [[align(16)]] S { [[align(8)]] char c; int d; };
           typedef char t[__alignof__(a) == 8 && __alignof__(b) == 8 && sizeof(S) == 16 ? 1 : -1];
           [[align(2)]] int c;
@@ -1343,7 +1344,7 @@ TEST(CPlusPlus, StandardAttributes) {
           struct T { [[align(8)]] int x : 3; };)",
        "3:1884 4:1889 5:1890 6:1890 7:1839"},
   };
-  for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--c++11"};
+  for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--c++11", "--relax"};
   check(cases);
 }
 

@@ -28,9 +28,10 @@
 // PLACES:    decl-pos info for function scope
 // PLACES:    i <variable>, decl_position: {{[0-9]+}}/40
 // PLACES-NEXT: specifiers range:  {{.*}}/36  --
-// FLOW:      CF-0000    initialization of i (#2, line [[@LINE+7]]), parent #1
-// FLOW:      CF-0001      goto end (#4, line [[@LINE+6]]), parent #3
-// FLOW:      CF-0000    label end (#5, line [[@LINE+5]]), parent #1
+// FLOW:      CF-0000    initialization of i (#2, line [[@LINE+8]]), parent #1
+// FLOW:      CF-0001      goto end (#4, line [[@LINE+7]]), parent #3
+// FLOW:      CF-0000    EOB (#5, line [[@LINE+6]]) for block #3, parent #1
+// FLOW:      CF-0000    label "end" (#6, line [[@LINE+5]]), parent #1
 #if 1
 #define twice(x) (x) + (x)
 #endif
