@@ -251,6 +251,7 @@ void convert_arguments(arg_operand_list& arguments, const il_type* routine_type,
   if (param && !has_error && fixed > 0)
     diag_in_expr_at(prototype.is_prototyped ? sev_error : sev_warning, msg_too_few_args, end);
   else check_sentinel_argument(prototype, arguments, end);
+  check_format_string_arguments(routine_type, routine, arguments);
 }
 
 namespace {
@@ -438,7 +439,6 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
     return convert_operand_to_error(callee);
   }
   check_image_access(routine, arguments);
-  check_format_string_arguments(type, routine, arguments);
   // f().g() with a static g: f is called all the same.
   const bool is_of_object = is_ptr_to_member_type(callee.type) || skip_typerefs(type)->routine_supplement->this_class;
   il_expr_node *function, *object = is_of_object ? callee.object : nullptr,

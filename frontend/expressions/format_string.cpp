@@ -63,6 +63,7 @@ class format_scanner {
   bool is_scanf_, is_suppressed_ = false;
 
   bool take(char c) { return *p_ == c ? (++p_, true) : false; }
+  bool take(const char* two) { return *p_ == two[0] && p_[1] == two[1] ? (p_ += 2, true) : false; }
   void digits() { while (*p_ >= '0' && *p_ <= '9') ++p_; }
   static scan_result star(format_argument& argument) {
     argument = {};
@@ -75,13 +76,14 @@ class format_scanner {
       argument.vector_width = uint32_t(strtoul(p_, nullptr, 10));
       digits();
     }
-    enum { none, hh, h, hl, l, ll, big_l, j, z, t } length = none;
+    enum { none, hh, h, hl, l, ll, big_l, j, z, t, i32, i64, big_i } length = none;
     if (take('h')) length = take('h') ? hh : argument.vector_width && take('l') ? hl : h;
     else if (take('l')) length = take('l') ? ll : l;
     else if (take('L')) length = big_l;
     else if (take('j')) length = j;
     else if (take('z')) length = z;
     else if (take('t')) length = t;
+    else if (opt.microsoft_mode && take('I')) length = take("32") ? i32 : take("64") ? i64 : big_i;
 
     auto integer = [&](bool is_unsigned) {
       integer_kind kind = ik_int;
@@ -93,6 +95,9 @@ class format_scanner {
         case j: kind = target.intmax_int_kind; break;
         case z: kind = integer_kind_for_size(uint32_t(size_of_size_t() * 8), true); break;
         case t: kind = target.ptrdiff_t_int_kind; break;
+        case i32: kind = integer_kind_for_size(32, true); break;
+        case i64: kind = integer_kind_for_size(64, true); break;
+        case big_i: kind = target.ptrdiff_t_int_kind; break;
         default: break;
       }
       if (is_unsigned) kind = kind == ik_signed_char ? ik_unsigned_char : integer_kind(kind + 1);
@@ -110,10 +115,14 @@ class format_scanner {
         type = integer(true);
         argument.any_sign = true;
         break;
-      case 'n': type = make_pointer_type(integer(false)); is_pointer = true; break;
+      case 'n':
+        if (length == big_i) length = none;
+        type = make_pointer_type(integer(false));
+        is_pointer = true;
+        break;
       case 'c': type = length == l ? wchar_t_type() : integer_type(ik_char); break;
       case 's': type = make_pointer_type(length == l ? wchar_t_type() : integer_type(ik_char)); is_pointer = true; break;
-      case 'p': type = make_pointer_type(void_type()); is_pointer = true; break;
+      case 'p': type = make_pointer_type(void_type()); break;
       case '[':
         if (!is_scanf_) return false;
         take('^');
@@ -151,7 +160,7 @@ bool fits(const operand& op, const format_argument& wanted, bool& is_close) {
     if (wanted.is_written && (type_qualifiers(type->pointed_type, false) & tq_const)) return false;
     type = skip_typerefs(type->pointed_type);
     expected = skip_typerefs(expected->pointed_type);
-    if (is_void_type(expected)) return true;                                        // %p
+    if (is_void_type(expected) || (is_pointer_type(type) && is_pointer_type(expected))) return true;      // %p
     if (is_char_type(type) && is_char_type(expected)) return true;                  // %s
   }
   if (f_types_are_compatible(type, expected, cf_accept_error | cf_ignore_qualifiers)) return true;
@@ -172,10 +181,12 @@ const il_constant* format_string_of(const il_expr_node* node) {
   while (!string_literal_of_pointer_expr(node, string)) {
     if (node->kind != enk_operation || !node->operands) return nullptr;
     const il_expr_node* operand = node->operands;
-    if (node->op == eok_call) {
+    const bool has_object = node->op == eok_dot_member_call || node->op == eok_points_to_member_call;
+    if (node->op == eok_call || has_object) {
       const il_type* called = skip_typerefs(skip_typerefs(operand->type)->pointed_type);
       uint32_t number = called->kind == tk_routine ? called->routine_supplement->format_arg_param : 0;
       if (!number) return nullptr;
+      number += has_object;
       while (operand && number--) operand = operand->next;
       if (!operand) return nullptr;
     } else if (node->op != eok_cast && node->op != eok_parens) {

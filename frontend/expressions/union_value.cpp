@@ -64,13 +64,15 @@ static bool can_initialize(const operand& op, const il_field* member) {
 bool convert_to_transparent_union(operand& op, il_type* type) {
   traced t(3, "prep_transparent_union_conversion_operand");
   if (op.kind == ok_error || f_types_are_compatible(op.type, type, cf_ignore_qualifiers)) return false;
-  for (il_field* member = skip_typerefs(type)->first_field; member; member = member->next) {
-    if (!can_initialize(op, member)) continue;
-    convert_operand_to_type(op, member->type);
-    make_union_operand(op, rvalue_type_of(type), member);
-    return true;
-  }
-  return false;
+  il_field* const members = skip_typerefs(type)->first_field;
+  il_field* member = members;
+  while (member && !can_initialize(op, member)) member = member->next;
+  if (!member)                                           // int * for const int *
+    for (member = members; member && !interchangeable_types(op.type, member->type);) member = member->next;
+  if (!member) return false;
+  prep_initializer_operand(op, member->type, msg_arg_incompatible_with_param);
+  if (op.kind != ok_error) make_union_operand(op, rvalue_type_of(type), member);
+  return true;
 }
 
 } // namespace fe

@@ -22,6 +22,17 @@ TEST(Calls, Formats) {
       {"printf(\"%v4f\", 1.0f);", "3:184w"},
   };
   for (const auto& c : cases) check({{(declarations + c.call + " }").c_str(), c.messages}});
+  check({
+      {"#pragma __scanf_args\nint f(const char *, ...);\nvoid g(void *p) {\n f(\"%p\", &p);\n f(\"%p\", p);\n f(\"%I64d\"\n, p); }",
+       "5:184w 7:229w", {"--opencl=0"}},
+      {"#pragma __printf_args\nint f(const char *, ...);\nvoid g(int *p) {\n"
+       " f(\"%I64d %I32d %Iu %In\", 1LL, 1, sizeof 1, p);\n f(\"%I64d\", 1);\n f(\"%Id\", p, 1); }",
+       "5:184w 6:228w", {"--opencl=0", "--microsoft"}},
+      {"struct S {\n S(const char *, ...) __attribute__((format(printf, 2, 3)));\n"
+       " const char *tr(const char *) __attribute__((format_arg(2))); } s(\"%d\", 1);\n"
+       "void f(const char *, ...) __attribute__((format(printf, 1, 2)));\nvoid g() {\n S x(\"%d\", 1.0);\n"
+       " new S(\"%d\"\n);\n f(s.tr(\"%d\"), 1.0); }", "6:184w 7:227w 9:184w", {"--opencl=0", "--c++"}},
+  });
 }
 
 // Each function that a template makes has them, too.
@@ -63,6 +74,8 @@ TEST(Calls, TransparentUnions) {
       {"typedef union { int *i; long *l; } U __attribute__((transparent_union));\n"
        "int f(U u); int g(union { int a; uint u; } p __attribute__((transparent_union)));\n"
        "void k(int *p, long *q, float *r, U u) {\n f(p); f(q); f(0); f(u); g(1); g(1u);\n f(r);\n u = p; }", "5:170 6:516"},
+      {"typedef union { const int *i; float *f; } U __attribute__((transparent_union));\nvoid f(U u);\n"
+       "void k(int *p, volatile int *q) {\n f(p);\n f(q); }", "5:170w", {"--opencl=0", "--gcc"}},
       {"union __attribute__((transparent_union)) W { float f; int a; };\n"
        "union __attribute__((transparent_union)) X { int a; long f; };\n"
        "struct __attribute__((transparent_union)) Y { int a; };", "1:1893 2:1112w 3:1110"},
