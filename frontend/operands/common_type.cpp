@@ -67,15 +67,16 @@ il_type* common_integer_type(il_type* a, il_type* b) {
   return integer_type(either(ik_unsigned_int) ? ik_unsigned_int : ik_int);
 }
 
-// The result has the name of a size when all have it who bring its kind.
-il_type* as_written(il_type* result, const il_type* a, const il_type* b) {
+// The result has the name of a size when all have it who bring its kind, as __int16 brings that of int.
+il_type* as_written(il_type* result, const il_type* a, const il_type* b, il_type* promoted_a, il_type* promoted_b) {
   bool is_sized = false;
-  for (const il_type* type : {skip_typerefs(a), skip_typerefs(b)}) {
-    if (type->kind != tk_integer || type->integer_kind != result->integer_kind) continue;
-    if (!is_sized_type(type)) return result;
-    is_sized = true;
-  }
-  return is_sized ? sized_integer_type(result->integer_kind) : result;
+  const auto allows_size = [&](const il_type* type, const il_type* promoted) {
+    promoted = skip_typerefs(promoted);
+    if (promoted->kind != tk_integer || promoted->integer_kind != result->integer_kind) return true;
+    return is_sized |= is_sized_type(type), is_sized_type(type);
+  };
+  return allows_size(a, promoted_a) && allows_size(b, promoted_b) && is_sized
+             ? sized_integer_type(result->integer_kind) : result;
 }
 
 il_type* common_arithmetic_type(il_type* a, il_type* b, il_type* promoted_a, il_type* promoted_b) {
@@ -86,7 +87,7 @@ il_type* common_arithmetic_type(il_type* a, il_type* b, il_type* promoted_a, il_
   float_kind rank = merge_floating_kinds(floating_rank(a), floating_rank(b));
   if (rank == kNotFloating) {
     il_type* type = common_integer_type(promoted_a, promoted_b);
-    return opt.microsoft_mode ? as_written(type, promoted_a, promoted_b) : type;
+    return opt.microsoft_mode ? as_written(type, a, b, promoted_a, promoted_b) : type;
   }
   bool is_real = !is_complex_or_imaginary_type(a) && !is_complex_or_imaginary_type(b);
   if (is_real) return float_type(rank);

@@ -930,7 +930,8 @@ TEST(RareMessages, ConstantsAndCastsByDialect) {
            "typedef unsigned size_t; void *operator new[](size_t), *operator new(size_t, void *); void f(void *p) {\n"
            "new (p) int[3]; new (1.5) int[3]; }",
            {"--microsoft_version=1400"}},
-          {"2:94", "char f(int); short f(__int32); __int32 i;\nchar a[sizeof(f(+i)) == 2 ? 1 : -1];",
+          {"2:94", "char f(int); short f(__int32); __int32 i;\nchar a[sizeof(f(+i)) == 2 ? 1 : -1];\n"
+                   "char b[sizeof(f(i + i)) == 2 ? 1 : -1], c[sizeof(f(i + 1)) == 1 ? 1 : -1];",
            {"--microsoft_version=1200"}},
       },
       {"--opencl=0", "--c++", "--microsoft"});
