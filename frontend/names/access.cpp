@@ -331,9 +331,21 @@ void finish_deferred_access_checks(const locator* declared, il_type* type) {
   pop_reopened_scopes(depth);
 }
 
+// Microsoft's early compilers also let members of the base take what derives from it.
+static bool is_accessible_to_bases(const il_type* class_type, const base_way& way) {
+  if (!opt.microsoft_mode || opt.microsoft_version > 1300) return false;
+  const il_type* unused = nullptr;
+  for (size_t i = 0; i < way.size(); ++i)
+    if (!is_usable(access_in(way, i), i ? way[i - 1]->type : class_type, nullptr, unused) &&
+        !is_member_or_friend_here(way[i]->type))
+      return false;
+  return true;
+}
+
 bool base_path_is_accessible(const il_type* class_type, const il_base_class* base) {
-  return holds_on_some_way(
-      base, [&](const base_way& way) { return is_accessible(class_type, way, way.size(), nullptr); });
+  return holds_on_some_way(base, [&](const base_way& way) {
+    return is_accessible(class_type, way, way.size(), nullptr) || is_accessible_to_bases(class_type, way);
+  });
 }
 
 } // namespace fe

@@ -646,7 +646,7 @@ static bool conversion_possible(operand& op, il_type* type, message_id failure, 
     return report_unbound_reference(op, type), false;
   if (message_id m = conversion_message(found.standard, failure))
     warning_in_expr_at(m, op.start_position, given, wanted);
-  if (found.base && found.base->is_ambiguous)
+  if (found.base && found.base->is_ambiguous && !found.function)         // a copy constructor's argument tells it
     warning_in_expr_at(msg_ambiguous_conversion_direct_base_selected, op.start_position, wanted);
   if (is_cplusplus()) {
     check_thrown_exceptions(op, type, found);
