@@ -117,7 +117,7 @@ bool is_kernel_pointer_param_in_address_space(const il_variable* variable, uint8
 // --- Variables ---
 
 void check_program_scope_variable(locator& name, il_type*& type, storage_class storage) {
-  if (opencl_image_access_kind(type)) {
+  if (opencl_image_access_kind(innermost_array_element_type(type))) {
     error_at(msg_opencl_sema_nonparam_image, name.position);
     name = error_locator();
     return;

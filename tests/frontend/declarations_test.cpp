@@ -149,7 +149,7 @@ TEST(Declarations, AddressSpacesOfVariables) {
       {"const int c = 1;", "1:2326w"},
       {"constant int c = 1;", ""},
       {"const volatile int c = 1;", "1:2325"},
-      {"image2d_t i;", "1:2327"},
+      {"image2d_t i, a[2];", "1:2327 1:2327"},
       {"void f(void) { static int y; }", "1:2342"},
       {"static void f(void) {} void g(void) { f(); }", "1:2343w", {"--opencl=1.1"}},
       {"void f(void) { local int n; }", "1:1324"},
