@@ -1,7 +1,7 @@
 // The file, with numbers as the host has them; a text is its length, with the zero byte at its end, and the text:
 //     header text     names the front end's build
 //     completion      0 while the file is being written
-//     current directory, directory of the primary source
+//     current directory, directory of the primary source, target
 //     events          of the command line, then of the source; each list ends with a kind of 0
 //     headers         name and time of each; an empty name ends them
 //     build           which one wrote the file: the header text only tells when this source was compiled
@@ -151,6 +151,11 @@ void prescan() {
 // "" for a source that the library wrote itself: it has another name each time.
 std::string primary_source_directory() {
   return job.source_is_temporary ? "" : normalize_file_name(file_names.primary_source_dir);
+}
+
+// Types and constants that a unit has from the start follow it, also where the environment chose it, not an option.
+std::string target_text() {
+  return std::to_string(opt.target_kind) + (opt.emit_spir ? " as SPIR" : "") + (opt.spir_mode ? " for any device" : "");
 }
 
 std::string header_text() {
@@ -327,7 +332,8 @@ message_id find_reason(candidate& file) {
   in = summed;
   if (read_text(in) != host_files.current_directory_name) return msg_pch_from_other_directory;
   const std::string directory = read_text(in);
-  if (directory != primary_source_directory()) return msg_pch_options_differ;
+  const std::string made_for = read_text(in);
+  if (directory != primary_source_directory() || made_for != target_text()) return msg_pch_options_differ;
   const std::vector<pch_event> options = read_events(in), source = read_events(in);
   const auto& ours = pch.command_line_events;
   if (!std::equal(options.begin(), options.end(), ours.begin(), ours.end(), events_match))
@@ -458,6 +464,7 @@ void write_precompiled_header(uint32_t last_seq) {
   const size_t start = bytes.size();
   append_text(bytes, host_files.current_directory_name);
   append_text(bytes, primary_source_directory());
+  append_text(bytes, target_text());
   for (const auto* events : {&pch.command_line_events, &pch.source_events}) {
     for (const pch_event& event : *events) append_event(bytes, event);
     append_number(bytes, uint32_t(pch_event::none));
