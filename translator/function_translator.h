@@ -37,8 +37,6 @@ class T2lFunctionTranslator {
   // Temporaries of the source, which later expressions may use again.
   struct Temporary { llvm::Value* value; bool isSlot; };
   llvm::DenseMap<const fe::il_dynamic_init*, Temporary> temporaries;
-  // Values that an initialiser names once and stores in several places: the first of them.
-  llvm::DenseMap<const fe::il_dynamic_init*, ExprValue> firstPlaces;
 
  private:
   void reflectParameters(const std::string& kernelName);

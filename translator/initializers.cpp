@@ -60,6 +60,7 @@ void T2lExprTranslator::storeDynamicParts(const ExprValue& object, const il_type
     const bool isMember = is_class_kind(type->kind);
     const il_type* partType = isMember ? c.field->type : type->element_type;
     llvm::Type* llvmType = translator.typeConverter.getLLVMType(type);
+    ExprValue first = object;
     for (uint64_t i = 0; i < c.repeat; ++i) {
       ExprValue part = object;
       uint64_t offset;
@@ -76,19 +77,14 @@ void T2lExprTranslator::storeDynamicParts(const ExprValue& object, const il_type
                                                                   0, c.index + i, "ptr");
       }
       part.alignment = unsigned(llvm::MinAlign(object.alignment, offset));
-      if (c.element->kind == ck_aggregate && isPassedIndirectly(partType)) {
+      if (i) {                         // [0 ... 3] = n++ counts once
+        builder.assign(part, builder.loadValue(first, partType), partType, first.alignment);
+      } else if (c.element->kind == ck_aggregate && isPassedIndirectly(partType)) {
         storeDynamicParts(part, partType, c.element);
-        continue;
+      } else {
+        initialize(part, partType, c.element);
       }
-      if (c.element->kind == ck_dynamic_init) {  // [0 ... 3] = n++ counts once
-        const auto [first, isFirst] = function.firstPlaces.try_emplace(c.element->dynamic_init, part);
-        if (!isFirst) {
-          const ExprValue source = first->second;
-          builder.assign(part, builder.loadValue(source, partType), partType, source.alignment);
-          continue;
-        }
-      }
-      initialize(part, partType, c.element);
+      if (!i) first = part;
     }
   }
 }

@@ -115,7 +115,7 @@ class body_lowering {
   void lower_elements(il_constant* vector);
   void take_out_elements(il_constant* constant, il_expr_node* object, bool all, std::vector<il_expr_node*>& later);
   void take_out_element(il_constant* element, il_expr_node* object, bool all, std::vector<il_expr_node*>& later);
-  void take_out_range(il_constant* range, il_expr_node* first, std::vector<il_expr_node*>& later);
+  void take_out_range(il_constant* range, il_expr_node* first, bool all, std::vector<il_expr_node*>& later);
   void lower_element(il_constant* element);
   il_expr_node* destroy(il_routine* destructor, il_expr_node* object, int parts);
   il_expr_node* destroy(const live_object& object);
@@ -189,6 +189,7 @@ class body_lowering {
   il_variable* tables_ = nullptr;      // a list for the object at hand, see virtual_functions.cpp
   bool makes_base_ = false;            // inside the construction of a base
   bool has_constants_ = false;         // the aggregate to be initialised has what isn't computed
+  bool makes_range_ = false;           // in a loop: what is used again behind it must be a variable
   il_variable* returned_ = nullptr;    // the variable that each "return" names: it is made there
   il_variable* result_ = nullptr;      // the hidden parameter: where the function builds the object that it returns
   std::vector<live_object> live_;

@@ -335,7 +335,7 @@ void body_lowering::take_out_elements(il_constant* constant, il_expr_node* objec
       first->next = size_operand(index);
       return make_indirection_operation(make_operation(eok_padd, first->type, first));
     };
-    if (c->kind == ck_init_repeat) take_out_range(c, part(), later);
+    if (c->kind == ck_init_repeat) take_out_range(c, part(), all, later);
     else take_out_element(c, part(), all, later);
     if (is_class) field = skip_unnamed_fields(field->next);
     else index += c->kind == ck_init_repeat ? c->repeat_count : 1;
@@ -366,30 +366,57 @@ void body_lowering::lower_element(il_constant* element) {
     element->dynamic_init->expr = lower(element->dynamic_init->expr);
 }
 
-// {[0 ... 9] = S(1)}, or what the braces leave out of an array: a loop makes the objects.
-void body_lowering::take_out_range(il_constant* range, il_expr_node* first, std::vector<il_expr_node*>& later) {
-  il_type *type = first->type, *all_of_them = make_array_type(type, range->repeat_count);
-  set_type_size(all_of_them);
+static bool makes_objects(const il_constant* element) {
+  if (element->kind == ck_dynamic_init)
+    return is_class_type(element->type) || element->dynamic_init->kind == dik_constructor;
+  if (element->kind == ck_init_repeat) return makes_objects(element->repeated_constant);
+  if (element->kind != ck_aggregate) return false;
+  for (const il_constant* part = element->first_element; part; part = part->next)
+    if (makes_objects(part)) return true;
+  return false;
+}
+
+// {[0 ... 9] = S(1)}, or what the braces leave out of an array: a loop makes the objects. What is computed otherwise,
+// once, it copies.
+void body_lowering::take_out_range(il_constant* range, il_expr_node* first, bool all,
+                                   std::vector<il_expr_node*>& later) {
+  il_type* type = first->type;
   il_variable* start = make_temporary(make_pointer_type(type));
-  il_expr_node* all = make_indirection_operation(
-      make_cast_operation(make_variable_operand(start), make_pointer_type(all_of_them)));
+  if (!makes_objects(range->repeated_constant)) {
+    const size_t before = later.size();
+    take_out_element(range->repeated_constant, first, all, later);
+    if (later.size() == before) return;
+    later.push_back(assignment(variable_object(start), address_of(again(first))));
+    const auto copy_first = [&](il_expr_node* at, il_expr_node*) {
+      il_expr_node* source = make_indirection_operation(make_variable_operand(start));
+      source->is_lvalue = is_array_type(type);
+      return store(at, source);
+    };
+    return later.push_back(for_each_element(start, size_operand(range->repeat_count), false, copy_first));
+  }
+  il_type* array = make_array_type(type, range->repeat_count);
+  set_type_size(array);
+  il_expr_node* whole = make_indirection_operation(
+      make_cast_operation(make_variable_operand(start), make_pointer_type(array)));
   const il_type* object = skip_typerefs(innermost_array_element_type(type));
   const symbol* ends = is_class_type(object) ? object->symbol->class_supplement->destructor : nullptr;
   il_routine* destructor = ends ? ends->routine : nullptr;
   const auto make_one = [&](il_expr_node* at, il_expr_node*) {
     const size_t outside = live_.size();
     std::vector<il_expr_node*> parts;
-    take_out_element(range->repeated_constant, at, false, parts);
+    const bool outer = std::exchange(makes_range_, true);
+    take_out_element(range->repeated_constant, at, all, parts);
+    makes_range_ = outer;
     il_expr_node* work = nullptr;
     for (il_expr_node* part : parts) work = sequence(work, part);
     return sequence(work, forget_parts(outside));
   };
-  il_expr_node* work = construct_elements(all, destructor, make_one, [&](const element_body& body) {
+  il_expr_node* work = construct_elements(whole, destructor, make_one, [&](const element_body& body) {
     return for_each_element(start, size_operand(range->repeat_count), false, body);
   });
   if (!work) return;
   later.push_back(sequence(assignment(variable_object(start), address_of(first)), work));
-  if (opt.exceptions && destructor) later.push_back(enter_part({all, destructor, nullptr, nullptr, destruct_all}));
+  if (opt.exceptions && destructor) later.push_back(enter_part({whole, destructor, nullptr, nullptr, destruct_all}));
 }
 
 // --- The end ---
@@ -471,12 +498,13 @@ il_expr_node* body_lowering::lower_temporary(il_expr_node* node) {
   il_dynamic_init* init = node->dynamic_init;
   const bool is_value = init->kind == dik_expression || init->kind == dik_call_returning_class_via_cctor;
   if (il_expr_node* lasting = lower_lasting_temporary(node)) return lasting;
-  if (!is_class_type(node->type) && !is_array_type(node->type)) {
+  const bool is_number = !is_class_type(node->type) && !is_array_type(node->type);
+  if (is_number && !makes_range_) {
     if (is_value) init->expr = lower(init->expr);
     else if (init->kind == dik_nonconstant_aggregate) lower_elements(init->constant);
     return node;
   }
-  if (is_value && !is_passed_by_address(node->type) && !node->is_lvalue && !init->object_lifetime)
+  if (is_value && !is_number && !is_passed_by_address(node->type) && !node->is_lvalue && !init->object_lifetime)
     return lower(init->expr);
   il_variable* variable = make_temporary(rvalue_type_of(node->type));
   il_expr_node* work = initialize(init, variable_object(variable));

@@ -204,18 +204,6 @@ void make_call_operand(il_expr_node* function, il_type* routine_type, operand& r
 
 // --- Using a value twice ---
 
-namespace {
-
-// &x or x, once more: nothing happens when it is evaluated again.
-bool can_be_repeated(const il_expr_node* node) {
-  return expr_is_side_effect_free(node, node->is_lvalue, !node->is_lvalue);
-}
-
-il_expr_node* copy_plain_tree(const il_expr_node* node) {
-  il_copy_control control;
-  return copy_il_subtree_with_remap(node, control);
-}
-
 // The value goes into a temporary: the first use makes it, the second reads it.
 il_expr_node* save_value(il_expr_node* node) {
   bool is_lvalue = node->is_lvalue;
@@ -233,6 +221,18 @@ il_expr_node* save_value(il_expr_node* node) {
   };
   overwrite_expr_node(node, use(enk_temp_init));
   return use(enk_reuse_value);
+}
+
+namespace {
+
+// &x or x, once more: nothing happens when it is evaluated again.
+bool can_be_repeated(const il_expr_node* node) {
+  return expr_is_side_effect_free(node, node->is_lvalue, !node->is_lvalue);
+}
+
+il_expr_node* copy_plain_tree(const il_expr_node* node) {
+  il_copy_control control;
+  return copy_il_subtree_with_remap(node, control);
 }
 
 il_expr_node* copy_expr_for_reuse(il_expr_node* node);

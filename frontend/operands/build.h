@@ -26,6 +26,7 @@ void make_call_operand(il_expr_node* function, il_type* routine_type, operand& r
 
 // A second copy of an operand whose side effects happen once: a[i++] += 1. The first is changed too.
 void copy_operand_for_reuse(operand& op, operand& copy);
+il_expr_node* save_value(il_expr_node* node);            // likewise, whatever it is; the result reads it again
 
 // f().x with a static x: f is called all the same.
 void combine_object_with_static_member(il_expr_node* object, operand& member);

@@ -3,6 +3,8 @@
 // RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -Wf,--exceptions -x vuz++ -O$l" %s i32[31]:0; done | \
 // RUN:   FileCheck %s
 // CHECK-COUNT-2: i32[]:103,3,1,12,24,3,300,4,5,6,106,5,6,7,12,8,9,10,9,11,12,0,15,104,4,16,15,15,204,206,203
+// RUN: %run -k ranges -o "-w -Wf,--opencl=0 -x vuz++" %s i32[12]:0 | FileCheck %s --check-prefix RANGES
+// RANGES: i32[]:1,1,9,1,2,9,3,4,9,5,0,0
 extern "C" void _main();
 static int *out, count;
 int next() { return ++count; }
@@ -35,4 +37,17 @@ extern "C" void test(int *results) {
   *out++ = l.i;
   int a[4] = {next(), a[0] + 1, a[1] + 1, next()};
   *out++ = a[2]; *out++ = a[0] + 1; *out++ = a[3];
+}
+
+// A range that a later element parts: one value for all, or objects of their own.
+static int values;
+struct Own { int v; Own(int i) : v(i) {} ~Own() {} };
+static int parted[4] = {[0 ... 3] = ++values, [2] = 9};
+extern "C" void ranges(int *out) {
+  _main();
+  for (int i = 0; i < 4; ++i) *out++ = parted[i];
+  int all[3] = {[0 ... 2] = ++values, [1] = 9};
+  *out++ = all[2], *out++ = all[1];
+  Own own[4] = {[0 ... 3] = Own(++values), [2] = Own(9)};
+  for (int i = 0; i < 4; ++i) *out++ = own[i].v;
 }
