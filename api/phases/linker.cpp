@@ -14,6 +14,7 @@
 #include "api/phases/ir_reader_phase.h"
 #include "api/slots.h"
 #include "binary/binary_container.h"
+#include "ir_passes/host_formats.h"
 #include "ir_passes/inliner_controls.h"
 #include "ir_passes/lib_calls.h"
 #include "ir_passes/library_link.h"
@@ -172,6 +173,7 @@ bool LinkerPhase::link(llvm::Module* program, const std::vector<llvm::Module*>& 
   convertRelationalBuiltins(*module);
   convertConversionBuiltins(*module);
   prelinkModule(*module, library->triple, library->dataLayout, hasImages());
+  if (isX86Target(binary->target)) convertHostFormats(*module);
 
   const uint64_t prelinked = host::timerNow();
   simplifyLibraryCalls(*module, compileOptions);

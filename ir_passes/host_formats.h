@@ -1,0 +1,9 @@
+// printf on a processor is the host's own, which knows no vectors: "%v2d" becomes "%d,%d".
+#pragma once
+
+namespace llvm {
+class Module;
+}
+
+// Wherever the program has its formats. Their vectors are separate arguments already.
+void convertHostFormats(llvm::Module& module);
