@@ -264,7 +264,7 @@ il_type* element_type_of(char_kind kind) {
 token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant& constant) {
   int lenient_sev = opt.source_dialect == dialect_old_c ? sev_warning : sev_error;
   bool is_hex = t.start[0] == '0' && (t.start[1] | 0x20) == 'x', is_float = false;
-  bool hex_floats = c99_features() || is_gnu_mode();
+  bool hex_floats = c99_features() || is_gnu_mode() || opt.opencl_level;     // FLT_MAX is one
   const char *first = t.start + (is_hex ? 2 : 0), *p = first;
   auto skip_digits = [&](bool hex) {
     while (p < t.end && (hex ? hex_digit(*p) >= 0 : *p >= '0' && *p <= '9')) ++p;
