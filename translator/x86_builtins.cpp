@@ -64,9 +64,8 @@ class PlainOperation {
   llvm::StoreInst* store(llvm::Value* value, unsigned alignment) const {
     return ir.CreateAlignedStore(value, pointer(values[0], value->getType()), llvm::Align(alignment));
   }
-  uint64_t number(size_t argument) const {       // one that the instruction holds; others count as 0
-    const auto* constant = llvm::dyn_cast<llvm::ConstantInt>(values[argument]);
-    return constant ? constant->getZExtValue() : 0;
+  uint64_t number(size_t argument) const {       // one that the instruction holds
+    return llvm::cast<llvm::ConstantInt>(values[argument])->getZExtValue();
   }
   llvm::Value* index(size_t argument) const {    // of an element, however large the number is
     return ir.CreateAnd(values[argument], uint64_t(count(values[0]) - 1));
@@ -259,9 +258,14 @@ T2lExprTranslator::BuiltinResult T2lExprTranslator::x86Builtin(const il_routine*
       refuse();
     return ir.CreateBitCast(value, type, "conv");
   };
+  const auto requireNumber = [&](llvm::Value* value) {   // instructions hold it
+    if (!llvm::isa<llvm::ConstantInt>(value)) translator.refuse(msg_expr_not_constant);
+  };
   llvm::Type* wanted = translator.typeConverter.getLLVMType(returnType);
+  const Plain kind = plainKind(operation);
+  if (kind == Plain::Shuffle || kind == Plain::Align) requireNumber(values[2]);
   PlainOperation plain(ir, values, wanted);
-  llvm::Value* computed = plain.build(plainKind(operation));
+  llvm::Value* computed = plain.build(kind);
   if (!computed) computed = plain.compare(operation);
   if (computed) return computed->getType()->isVoidTy() ? static_cast<llvm::Value*>(nullptr) : sameBits(computed, wanted);
 
@@ -270,7 +274,15 @@ T2lExprTranslator::BuiltinResult T2lExprTranslator::x86Builtin(const il_routine*
   if (!intrinsic) refuse();
   llvm::FunctionType* type = intrinsic->getFunctionType();
   if (type->getNumParams() != values.size()) refuse();
-  for (unsigned i = 0; i < values.size(); ++i) values[i] = sameBits(values[i], type->getParamType(i));
+  // The functions that LLVM rewrites don't say which argument is such a number: the last one, where it's an integer.
+  const bool isRewritten = intrinsic->getIntrinsicID() == llvm::Intrinsic::not_intrinsic && !operation.startswith("cvt");
+  for (unsigned i = 0; i < values.size(); ++i) {
+    const bool isLast = i + 1 == values.size();
+    if (intrinsic->hasParamAttribute(i, llvm::Attribute::ImmArg) ||
+        (isRewritten && isLast && values[i]->getType()->isIntegerTy()))
+      requireNumber(values[i]);
+    values[i] = sameBits(values[i], type->getParamType(i));
+  }
   llvm::CallInst* result = ir.CreateCall(intrinsic, values);
   result->addFnAttr(llvm::Attribute::NoUnwind);
   if (type->getReturnType()->isVoidTy()) return static_cast<llvm::Value*>(nullptr);
