@@ -180,6 +180,44 @@ il_expr_node* body_lowering::as_lvalue(il_expr_node* node) {
   return sequence(node, result);
 }
 
+// Bits have no address, so `c ? s.a : s.b` isn't one place: each arm is changed by itself.
+static bool is_choice_of_bits(const il_expr_node* object) {
+  if (has_op(object, eok_comma)) return is_choice_of_bits(object->operands->next);
+  if (!has_op(object, eok_question)) return false;
+  const il_expr_node *yes = object->operands->next, *no = yes->next;
+  const auto is_bits = [](const il_expr_node* arm) {
+    while (has_op(arm, eok_comma)) arm = arm->operands->next;
+    return is_bit_field_selection(arm) || is_choice_of_bits(arm);
+  };
+  return object->is_lvalue && (is_bits(yes) || is_bits(no));
+}
+
+il_expr_node* body_lowering::change_arms(const il_expr_node* change, il_expr_node* object, const il_expr_node* value) {
+  nesting_level guard;
+  const bool is_read = change->is_lvalue && !change->is_value_discarded;
+  if (has_op(object, eok_comma)) {
+    il_expr_node *first = object->operands, *second = first->next;
+    first->next = nullptr;
+    return sequence(first, change_arms(change, second, value));
+  }
+  if (has_op(object, eok_question)) {
+    il_expr_node *condition = object->operands, *yes = condition->next, *no = yes->next;
+    condition->next = yes->next = nullptr;
+    condition->next = change_arms(change, yes, value);
+    condition->next->next = change_arms(change, no, value);
+    il_expr_node* choice = make_operation(eok_question, change->type, condition);
+    choice->is_lvalue = is_read;
+    return choice;
+  }
+  if (!object->is_lvalue) return object;                   // behind a throw
+  il_expr_node* node = copy_expr_node(change);
+  node->operands = object;
+  object->next = value ? again(value) : nullptr;
+  if (is_read) return as_lvalue(node);
+  node->is_lvalue = false;
+  return node;
+}
+
 // --- The walk. A sum of ten thousand terms is a tree that deep on its left side: that side is a loop ---
 
 il_expr_node* body_lowering::lower_lasting(il_expr_node* expr) {
@@ -274,12 +312,20 @@ il_expr_node* body_lowering::lower_operation(il_expr_node* node) {
     default: break;
   }
   if (is_call_operator(node->op)) return lower_call(node, nullptr);
+  const bool is_change = is_assignment_like(node->op) || node->op == eok_post_incr || node->op == eok_post_decr;
+  if (is_change && is_choice_of_bits(first)) {
+    detach();
+    il_expr_node* before = nullptr;
+    if (second) second = keep(second, before);
+    return sequence(before, change_arms(node, first, second));
+  }
   if ((node->op == eok_assign || node->op == eok_bassign) && has_no_data(first->type)) {
     detach();                            // (work, object)
     return walk_expr_for_side_effects(second) ? sequence(second, first) : first;
   }
   if (il_expr_node* result = lower_member_pointer_operation(node)) return result;
-  if (node->is_lvalue && !node->is_value_discarded && (is_assignment_like(node->op) || node->op == eok_question))
+  if (node->is_lvalue && !node->is_value_discarded && !is_choice_of_bits(node) &&
+      (is_assignment_like(node->op) || node->op == eok_question))
     return as_lvalue(node);
   if (node->op == eok_question && !is_void_type(node->type)) {
     il_expr_node *yes = second, *no = yes->next;
