@@ -685,6 +685,7 @@ class declarator_scanner {
     if (!parameter.stopped_after_definition && (is_pack || token_begins_declarator(true)))
       declarator(dlo_name | dlo_abstract | dlo_parameter, parameter, &name, nullptr);
     else check_half_type(parameter.specifier_type, start);
+    apply_declarator_type_attributes(parameter);
     if (name.is_qualified && !name.is_error) {
       error_at(msg_qualified_name_not_allowed, name.position);
       name = error_locator();

@@ -44,7 +44,8 @@ void goto_checks::open_construct(message_id refusal, const char* kind_of_switch)
   if (!is_shown()) return;
   uint32_t refusing = innermost;
   while (refusing && !constructs[refusing].refusal) refusing = constructs[refusing].parent;
-  dump(innermost ? parent : kNone, "block", "", flag_of(refusal) + (refusing ? ", inside goto protected block" : "") + kind_of_switch);
+  dump(innermost ? parent : kNone, "block", "",
+       flag_of(refusal) + (refusing ? ", inside goto protected block" : "") + kind_of_switch);
 }
 
 void goto_checks::close_construct() {

@@ -22,7 +22,11 @@ bool check_aliased_type(template_symbol_supplement& of);                 // of a
 il_type* compared_class_of(template_symbol_supplement& of);
 
 // Which member of this class do `tokens` define outside? Null: no declaration fits.
-struct defined_member { const symbol* declared; bool is_unknown, has_body; };      // unknown: T may decide which one it is
+struct defined_member {
+  const symbol* declared;
+  bool is_unknown, has_body;           // unknown: T may decide which one it is
+  source_position strange_end;         // of what shouldn't stand behind the declaration
+};
 defined_member find_defined_member(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
                                    const symbol_header* name, const token_cache& tokens);
 

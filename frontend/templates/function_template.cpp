@@ -66,6 +66,18 @@ void scan_function_declaration(function_declaration& f, bool is_member) {
   f.is_definition = lex.curr_token == tok_lbrace || lex.curr_token == tok_colon || lex.curr_token == tok_try;
 }
 
+bool is_complete(const function_declaration& f) {
+  if (f.is_definition || f.name.is_error || !is_function_type(f.state.declared_type)) return true;
+  switch (lex.curr_token) {
+    case tok_semicolon: case tok_end_of_source: case tok_assign: case tok_asm: case tok_attribute: return true;
+    default: return false;             // a "," too: one header, one declaration
+  }
+}
+
+void check_end_of_declaration(const function_declaration& f) {
+  if (!is_complete(f)) error_here(msg_exp_semicolon);
+}
+
 // --- Declaring a template ---
 
 namespace {
@@ -128,7 +140,7 @@ class function_template_declarer {
     else if (lex.curr_token == tok_assign && next_token() == tok_int_constant && in_class_)
       error_at(msg_pure_member_template, f_.name.position);
     else if (lex.curr_token == tok_assign && next_token() != tok_delete) is_initialized = !in_class_;
-    else if (lex.curr_token == tok_comma) error_here(msg_exp_semicolon);           // one header, one declaration
+    else check_end_of_declaration(f_);
     free_param_ids(f_.params);
     return is_initialized;
   }

@@ -54,6 +54,8 @@ struct function_declaration {
   bool is_definition = false;          // a body follows, or "= delete"
 };
 void scan_function_declaration(function_declaration& f, bool is_member);
+bool is_complete(const function_declaration& f);         // nothing strange stands behind it
+void check_end_of_declaration(const function_declaration& f);
 
 void read_function_instance(il_routine* routine);        // its body
 void read_function_for_errors(template_symbol_supplement& of, template_args args);       // a body that nobody calls

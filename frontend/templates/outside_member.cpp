@@ -480,6 +480,7 @@ bool defines_declared_member(template_symbol_supplement& of, const outside_membe
   if (!compared) return true;
   const defined_member member = find_defined_member(of, definition, compared, name.member, plain);
   if (!member.declared && !member.is_unknown) return error_at(msg_not_compatible_with_previous_decl, at, named), false;
+  if (member.strange_end) return error_at(msg_exp_semicolon, member.strange_end), false;
   const bool is_only_one = named->kind != sk_overloaded_function && named != checked->symbol;
   const symbol* declared = member.declared ? member.declared : is_only_one ? named : nullptr;
   if (!declared) return true;

@@ -828,6 +828,8 @@ TEST(RareMessages, Attributes) {
       {"1:1100", "__declspec(nothrow) void f(void);", {"--microsoft"}},
       {"1:1092 1:1092 1:1102", "int a __attribute__((mode(TI))); float b __attribute__((mode(XF))); int c __attribute__((mode(VSI)));"},
       {"", "enum e { a } __attribute__((mode(QI))); typedef char t[sizeof(enum e) == 1 ? 1 : -1];"},
+      {"", "void f(int a __attribute__((mode(QI))), int b[3] __attribute__((vector_size(16)))) {"
+           " typedef char t[sizeof a == 1 && sizeof *b == 16 ? 1 : -1]; }"},
       {"1:184w", "typedef void F(const char *, ...) __attribute__((format(printf, 1, 2))); F f; void g(void) { f(\"%d\", 1.0); }"},
       {"1:1113w", "union u { int a; struct { char c; }; } __attribute__((transparent_union));"},
       {"1:1410 1:180w 1:180w", "static int y, x __attribute__((alias(\"y\")));", {"--gnu_version=40100"}},

@@ -415,6 +415,12 @@ TEST(Templates, DeclarationsThatAreRefused) {
           template <class T> template <class U> void A<T>::h(U u = 1) { }
           template <class T> void A<T>::h(int) { } template <class T> class B { } int b;)",
        "1:65 1:65 2:350 3:350 4:350 5:150 5:65"},
+      {R"(template <class T> void f(T) { } template <class T> void f(T *) strange;
+          template <> void f(int) strange; template void f(long) strange;
+          template <class T> struct A { void f(); template <class U> void g(U); };
+          template <class T> void A<T>::f() strange { }
+          template <class T> template <class U> void A<T>::g(U) strange;)",
+       "1:65 2:65 2:65 4:65 5:65"},
       {R"(template <class T> struct A { static int x, y; void f(); template <class U> struct I; }; template <class T> struct N;
           template <class T> int A<T>::x = 1, A<T>::y = 2;
           template <class T> template <class U = int> struct A<T>::I { };
