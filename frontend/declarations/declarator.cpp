@@ -149,7 +149,7 @@ class declarator_scanner {
     size_t first_step = 0;
     if (lex.curr_token == tok_lparen) {
       get_token();
-      attributes = attributes_follow() ? scan_attributes(apl_nested_declarator) : nullptr;
+      if (attributes_follow() && !(options_ & dlo_closure)) attributes = scan_attributes(apl_nested_declarator);
       parameters_opened =
           options_ & dlo_closure ||
           (options_ & dlo_abstract && !attributes && !begins_pointer() &&

@@ -9,6 +9,7 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/region.h"
 #include "frontend/il/table_use.h"
+#include "frontend/opencl/opencl_type.h"
 #include "frontend/templates/alias_template.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pattern.h"
@@ -76,7 +77,8 @@ bool deduce_type(uint32_t position, il_type* type, type_qualifier_set taken, ded
   il_template_arg arg{};
   arg.kind = tak_type;
   arg.type = taken || qualifiers ? skip_unqualified_typerefs(type) : type;
-  if (arg.type->kind == tk_typeref && !own_qualifiers(arg.type)) arg.type = skip_typerefs(arg.type);
+  if (opencl_image_access_kind(arg.type)) arg.type = skip_to_opencl_type_name(arg.type);    // only the name tells it
+  else if (arg.type->kind == tk_typeref && !own_qualifiers(arg.type)) arg.type = skip_typerefs(arg.type);
   arg.type = without_default_arguments(arg.type);
   if (qualifiers & ~taken) arg.type = make_qualified_type(arg.type, qualifiers & ~taken);
   return deduce(position, arg, deduced);

@@ -30,6 +30,9 @@ TEST(Declarations, Kernels) {
       {"void f(global int x);", "1:1352"},
       {"void f(global int *p, constant int a[4]);", ""},
       {"kernel void k(read_only image2d_t i, global double3 *p) { *p = DBL_MAX; }", "", {"--clang", "-Dcl_khr_fp64"}},
+      {"template <class T> void f(T i) { write_imagef(i, (int2)(0), (float4)(1)); }\n"
+       "kernel void k(read_only image2d_t i) { f(i); }", "1:2305", {"--c++"}},
+      {"void f(write_only image2d_t i) { [](write_only image2d_t j) {}(i); }", "", {"--c++11"}},
       {"constant float f = FLT_MAX;", "", {"--strict", "--c89"}},
       {"kernel __attribute__((reqd_work_group_size(9, 1, 1))) void k(read_only image2d_t i) {}", "", {"--strict"}},
       // Constant memory is const, whatever a pointer to it says.
