@@ -25,7 +25,7 @@ constexpr rule_tables rules;
 
 void build(const operator_use& use, operator_rule* rule, bool is_postfix) {
   if (is_cplusplus()) {
-    if (use.left.kind == ok_property_ref) return build_operator_on_property(use);
+    if (use.left.kind == ok_property_ref) return build_operator_on_property(use, is_postfix);
     if (call_operator_function(use, is_postfix)) return;
   }
   rule(use);

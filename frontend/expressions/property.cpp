@@ -9,6 +9,7 @@
 #include "frontend/names/access.h"
 #include "frontend/operands/build.h"
 #include "frontend/scopes/member_lookup.h"
+#include "frontend/types/type_test.h"
 
 namespace fe {
 namespace {
@@ -109,7 +110,7 @@ bool changes_property(token_kind next) {
 
 void read_property(operand& op) { call_accessor(op, nullptr); }
 
-void build_operator_on_property(const operator_use& use) {
+void build_operator_on_property(const operator_use& use, bool is_postfix) {
   operand& property = use.left;
   if (use.op == tok_lbracket) {
     arg_operand_list subscripts{property.subscripts, property.subscripts};
@@ -119,11 +120,16 @@ void build_operator_on_property(const operator_use& use) {
     return;
   }
   if (use.op == tok_assign) return call_accessor(property, use.right);
-  operand value = second_use(property), one;
+  operand value = second_use(property), one, old;
   make_int_constant_operand(1, one);
   read_property(value);
+  if (value.kind == ok_error) return convert_operand_to_error(property);
+  const bool gives_old = is_postfix && !is_class_type(value.type);       // p->w++ is what w was
+  if (gives_old) copy_operand_for_reuse(value, old);
   build_operator({plain_operator(use.op), use.at, value, use.right ? use.right : &one});
   call_accessor(property, &value);
+  if (gives_old && property.kind != ok_error && old.kind != ok_error)
+    make_binary_operation_operand(eok_comma, property, old, old.type, property);
 }
 
 }  // namespace fe

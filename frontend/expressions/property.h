@@ -14,6 +14,6 @@ bool is_property(const symbol* member);
 void make_property_operand(operand& op, symbol* member, bool through_pointer);
 bool changes_property(token_kind next);  // or says more about it: else it is read
 void read_property(operand& op);
-void build_operator_on_property(const operator_use& use);
+void build_operator_on_property(const operator_use& use, bool is_postfix);
 
 }  // namespace fe
