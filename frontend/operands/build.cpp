@@ -185,7 +185,7 @@ void make_call_operand(il_expr_node* function, il_type* routine_type, operand& r
     function->next = object;
   }
   il_routine* routine = routine_of_call_operand(function);
-  if (opt.opencl_level && !routine && !opt.relax) error_in_expr_at(msg_opencl_sema_funcptr, function->start_position);
+  if (opt.opencl_level && !routine && !opt.relax) error_in_expr_at(msg_opencl_sema_funcptr, result.start_position);
   il_type* return_type = skip_typerefs(routine_type)->return_type;
   il_expr_node* node = make_operation(op, routine_return_type_as_rvalue(routine_type), function);
   node->is_virtual_call = is_virtual;
