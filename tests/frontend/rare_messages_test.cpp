@@ -928,6 +928,8 @@ TEST(RareMessages, ConstantsAndCastsByDialect) {
            {"--microsoft_version=1300"}},
           {"1:272", "struct P; struct A { void g(P *p) const; }; struct P : private A { }; void A::g(P *p) const { const A *a = p; a->g(p); }",
            {"--microsoft_version=1310"}},
+          {"2:1771", "struct S { int b : 3, n; } s; int &&r = s.b; int f(int &&); int i = f(s.b);\nint &&q = s.n;", {"--microsoft_bugs"}},
+          {"1:1771", "struct S { int b : 3, n; } s; int &&r = s.b;", {"--microsoft_version=1500", "--rvalue_refs"}},
           {"2:289 3:1755w", "struct A { A(const A &); }; struct B : A { }; struct C : A { }; struct D : B, C { }; struct E : B, A { };\n"
                             "A f(D *d) { return *d; }\nA f(E *e) { return *e; }", {"--microsoft_bugs"}},
           {"2:139", "struct S { float x; int i; }; S f(); void g() { f().x = 1;\nf().i = 1; }",
