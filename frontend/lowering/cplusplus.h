@@ -43,6 +43,7 @@ void lower_member_pointer(il_constant* constant);
 
 bool does_nothing(const il_statement* s);                // a list
 void find_idle_routines();                               // before the first body is lowered
+void prune_ctor_dtor_lifetimes(il_scope* body);          // what has nothing to do at its end doesn't end
 void remove_idle_calls(il_dynamic_init* init, const char* kind = "");          // kind: "new ", for the trace
 void remove_idle_destruction(il_dynamic_init* init, const char* kind);
 

@@ -10,6 +10,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/display.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/lifetime.h"
 #include "frontend/il/operation.h"
 #include "frontend/lowering/body_lowering.h"
 #include "frontend/lowering/state.h"
@@ -90,6 +91,36 @@ void remove_idle_calls(il_dynamic_init* init, const char* kind) {
     set_dynamic_init_kind(init, clears_object(init) ? dik_zero : dik_none);
   }
   remove_idle_destruction(init, kind);
+}
+
+static void prune_lifetime_destructions(il_object_lifetime* lifetime) {
+  nesting_level guard;
+  for (il_object_lifetime* child = lifetime->child_lifetime; child; child = child->next)
+    prune_lifetime_destructions(child);
+  for (il_dynamic_init *d = lifetime->destructions, *next; d; d = next) {
+    next = d->next_destruction;
+    if (is_idle(d->destructor)) unlink_destruction_from_lifetime(d);
+  }
+}
+
+static void trace_destructions(const il_scope* body, bool is_before) {
+  if (!is_traced("remove_ctors_dtors")) return;
+  il_display display;
+  if (is_before) display.scope(body);
+  display.text += is_before ? "\nBefore: lifetime = " : "After: lifetime = ";
+  display.lifetime(body->object_lifetime, 0);
+  if (body->constructor_inits) display.text += "ctor_inits:\n";
+  for (const il_constructor_init* part = body->constructor_inits; part; part = part->next)
+    display.dynamic_init(part->dynamic_init, 2);
+  db_write(display);
+}
+
+void prune_ctor_dtor_lifetimes(il_scope* body) {
+  trace_destructions(body, true);
+  for (il_constructor_init* part = body->constructor_inits; part; part = part->next)
+    remove_idle_calls(part->dynamic_init);
+  if (body->object_lifetime) prune_lifetime_destructions(body->object_lifetime);
+  trace_destructions(body, false);
 }
 
 } // namespace fe

@@ -27,6 +27,7 @@ void lower_cplusplus(il_scope* file_scope) {
       fprintf(diag.debug_output_file, "Lowering IL in memory region %d\n", il.curr_il_region);
       db_scope_lists(body);
     }
+    prune_ctor_dtor_lifetimes(body);
     body_lowering(body).run();
     check_for_done_with_memory_region(il.curr_il_region);
   }

@@ -7,6 +7,11 @@
 // TRACE-DAG: __dt__6HolderFv has no effect.
 // TRACE-DAG: Removing construction for: variable: "i", ctor: Idle, dtor: ~Idle
 // TRACE-DAG: Removing delete destruction for: <none>; dtor: ~Holder
+// RUN: %fe --opencl=0 --c++ --exceptions --no_warnings --il --db_ocl=-remove_ctors_dtors %s 2>&1 | FileCheck %s --check-prefix=ENDS
+// ENDS:      {{^}}Before: lifetime = block [function scope {{[0-9]+}} (idle)]
+// ENDS-NEXT:   variable: "all"
+// ENDS:      After: lifetime = block [function scope {{[0-9]+}} (idle)]
+// ENDS-NEXT: {{^[^ ]}}
 struct Idle { int n; Idle() {} Idle(int) {} ~Idle() { ; } };
 int f();
 struct Holder { Idle i; int k; ~Holder() {} };
