@@ -64,14 +64,16 @@ static bool is_local(const open_class& in) {
 
 // __declspec(property(get=f, put=g)) int x; has no room in the object.
 bool declare_property(decl_parse_state& state, locator& name) {
-  const il_attribute* given = nullptr;
-  for (const il_attribute* list : {state.leading_attributes, state.specifier_attributes})
-    for (const il_attribute* a = list; a; a = a->next)
+  il_attribute* given = nullptr;
+  for (il_attribute* list : {state.leading_attributes, state.specifier_attributes})
+    for (il_attribute* a = list; a; a = a->next)
       if (a->name && !strcmp(a->name, "property")) given = a;
   if (!given) return false;
   if (state.written_storage_class != sc_unspecified || is_function_type(state.declared_type) ||
-      lex.curr_token == tok_colon)
+      lex.curr_token == tok_colon) {
+    given->kind = 0;                   // said once
     return soft_error_at(msg_declspec_property_not_allowed, given->position), false;
+  }
   symbol* s = state.symbol = enter_symbol(sk_static_data_member, name, scopes.scope_depth);
   il_variable* variable = s->variable = make_variable(state.declared_type, sc_extern, scopes.scope_depth);
   il_property_descr* accessors = variable->property_descr = alloc_property_descr();

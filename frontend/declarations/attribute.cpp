@@ -531,13 +531,18 @@ std::string text_of(const il_attribute* attribute) {
   if (attribute->args) out.text += ')';
   const source_line at = source_file_for_seq(attribute->position.seq);
   out.text += is_standard ? "]]" : is_gnu ? "))" : ")";
-  return out.text + " at line " + std::to_string(at.line) + ", column " + std::to_string(attribute->position.column);
+  out.text += " at ";
+  if (at.file && strcmp(at.file->file_name, primary_source_file()->file_name))
+    out.text += std::string("file ") + at.file->file_name + " ";
+  return out.text + "line " + std::to_string(at.line) + ", column " + std::to_string(attribute->position.column);
 }
 
 void trace_attribute(const char* action, const attribute_use& use) {
   if (!trace.debug_tracing || !debug_flag_is_set("trace_attributes")) return;
   const source_corresp* named = use.kind == iek_param_type ? nullptr : source_corresp_of_entry(use.entity, use.kind);
   const char* name = use.kind == iek_param_type ? use.param->name : named ? named->name : nullptr;
+  text_output_control type;
+  if (use.kind == iek_type) type_to_text(use.type, type), name = type.text.c_str();
   fprintf(diag.debug_output_file, "ATTR %s %s\nfor %s %s.\nATTR END\n", action, text_of(use.attribute).c_str(),
           il_entry_kind_name(use.kind), name ? name : "(unnamed)");
 }

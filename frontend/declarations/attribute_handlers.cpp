@@ -211,6 +211,7 @@ bool check_transparent_union(const il_type* type, const source_position& at) {
 
 // In the union's own declaration it's checked once the members have their places.
 void set_transparent_union(attribute_use& use) {
+  if (is_cplusplus()) return refuse(sev_warning, msg_unrecognized_attribute, use);
   bool is_param = use.kind == iek_param_type;
   il_type* type = skip_typerefs(is_param ? use.param->type : use.type);
   const source_position& at = use.attribute->position;

@@ -226,12 +226,14 @@ TEST(Statements, Messages) {
 // The first program of all: exactly this text.
 TEST(Declarations, DumpsForDevelopers) {
   std::string text = compile("struct S { char c; int i; };\nstatic int f(void) __attribute__((noinline));\n"
-                             "static int f(void) { struct S s = {1, 2}; return s.i; }",
+                             "static int f(void) { struct S s = {1, 2}; return s.i; }\n"
+                             "typedef int byte __attribute__((mode(QI)));",
                              {"-w", "--db_ocl=-dump_layout", "--db_ocl=-dump_init", "--db_ocl=-dump_stmts",
                               "--db_ocl=-dump_elim", "--db_ocl=-trace_attributes"}).text;
   for (const char* part : {"Computing layout for struct S\n", "offset = 4\n} : size = 8, alignment = 4\n",
                            "variable s: struct S", "terminating compound statement for function scope", "  return-stmt s.i",
                            "ATTR apply __attribute((noinline)) at line 2, column 35\nfor routine f.\nATTR END\n",
+                           "ATTR attach __attribute((mode(QI))) at line 4, column 33\nfor type int.\nATTR END\n",
                            "Removing routine f\n"})
     EXPECT_NE(text.find(part), std::string::npos) << part << "\nisn't in\n" << text;
 }
