@@ -210,6 +210,12 @@ static il_dynamic_init* returned_object(operand& op, il_type* type) {
   return init;
 }
 
+// void f() { return g(); }, with a void g()
+static bool takes_void_values() {
+  if (!is_cplusplus()) return opt.gnu_c_mode;
+  return !opt.cfront_3_0_mode && !(opt.microsoft_mode && opt.microsoft_version <= 1200);
+}
+
 // return-expression: compound-literal | expression
 returned_value scan_return_expression(il_type*& return_type) {
   full_expr_context context(ek_normal);
@@ -231,7 +237,7 @@ returned_value scan_return_expression(il_type*& return_type) {
     const special_function_kind kind = curr_function_scope_routine()->special_kind;
     if (kind == sfk_constructor || kind == sfk_destructor)
       error_in_expr_at(msg_value_returned_in_constructor, op.start_position);
-    else if (op.kind != ok_error && !is_void_type(op.type))
+    else if (op.kind != ok_error && (!is_void_type(op.type) || !takes_void_values()))
       diag_in_expr_at(opt.gnu_c_mode || (opt.microsoft_mode && !is_cplusplus()) ? sev_warning : sev_error,
                       msg_value_returned_in_void_function, op.start_position);
     il_expr_node* node = finish_full_expression(op);

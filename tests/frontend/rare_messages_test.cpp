@@ -776,6 +776,8 @@ TEST(RareMessages, Statements) {
       {"1:128w", "void f(int x) { return; for (x = 1; x; ) { } }"},
       {"1:40", "void f(void) { __label__ a, 3; goto a; a: ; }"},
       {"1:118w", "int g(void); void f(void) { return g(); }", {"--microsoft"}},
+      {"1:118", "void g(void); void f(void) { return g(); }", {"--c99", "--no_gcc"}},
+      {"1:118", "void g(); void f() { return g(); }", {"--c++", "--cfront_3.0"}},
   }, {"--opencl=0"});
 }
 
