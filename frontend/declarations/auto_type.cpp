@@ -1,5 +1,6 @@
 #include "frontend/declarations/auto_type.h"
 
+#include "frontend/declarations/decl_state.h"
 #include "frontend/il/make_type.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/expr_stack.h"
@@ -18,6 +19,12 @@ bool contains_auto(const il_type* type) {
     else if (type->kind == tk_ptr_to_member) type = type->member_type;
     else return type->kind == tk_unknown;
   }
+}
+
+void refuse_unknown_auto(decl_parse_state& state) {
+  if (!state.has_auto_type || !contains_auto(state.declared_type)) return;
+  error_at(msg_auto_not_allowed_here, state.auto_position);
+  state.declared_type = error_type();
 }
 
 // The declared type with the actual one in the place of "auto"; null: they don't fit. Qualifiers that both have are

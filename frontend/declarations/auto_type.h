@@ -11,6 +11,9 @@ namespace fe {
 
 bool contains_auto(const il_type* type);
 
+// Of a declaration that nothing initialises: "auto (*)(int) -> char" says what it is, all others are refused.
+void refuse_unknown_auto(decl_parse_state& state);
+
 // The type of a variable that the operand initialises; the error type when it says nothing, which is reported.
 // `deduced`: what "auto" stands for; if it's given, another declarator of the declaration said so.
 il_type* deduce_auto_type(il_type* declared, operand& initializer, il_type*& deduced);

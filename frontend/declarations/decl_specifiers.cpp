@@ -347,6 +347,7 @@ class specifier_scanner {
     if (!(options_ & dso_auto)) fail(msg_auto_not_allowed_here);
     else if (!is_first) bad_combination();
     else state_.has_auto_type = true;
+    state_.auto_position = lex.curr_token_position;
     set_type(state_.has_auto_type ? unknown_type() : error_type());
     return consume();
   }

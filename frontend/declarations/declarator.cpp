@@ -659,7 +659,8 @@ class declarator_scanner {
       apply_ms_attributes(list, mst_parameter);
     }
     const bool is_parameter = lex.curr_token == tok_identifier && template_parameter_named(lex.curr_token_locator.header);
-    decl_specifiers(dso_storage_class | dso_type | dso_parameter | dso_stop_after_definition | dso_gnu_attributes,
+    decl_specifiers(dso_storage_class | dso_type | dso_parameter | dso_stop_after_definition | dso_gnu_attributes |
+                        (opt.cplusplus11_mode ? uint32_t(dso_auto) : 0),
                     parameter);
     if (number == 1 && lex.curr_token == tok_rparen && !parameter.has_specifier_error) {
       if (parameter.is_void_alone) return false;
@@ -685,6 +686,7 @@ class declarator_scanner {
     if (!parameter.stopped_after_definition && (is_pack || token_begins_declarator(true)))
       declarator(dlo_name | dlo_abstract | dlo_parameter, parameter, &name, nullptr);
     else check_half_type(parameter.specifier_type, start);
+    refuse_unknown_auto(parameter);
     apply_declarator_type_attributes(parameter);
     if (name.is_qualified && !name.is_error) {
       error_at(msg_qualified_name_not_allowed, name.position);

@@ -1,5 +1,6 @@
 #include "frontend/templates/template_header.h"
 
+#include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/il/alloc.h"
@@ -114,10 +115,11 @@ class header_scanner {
       token_replay replay(tokens);
       decl_parse_state state{};
       state.start = lex.curr_token_position;
-      decl_specifiers(dso_type | dso_gnu_attributes, state);
+      decl_specifiers(dso_type | dso_gnu_attributes | (opt.cplusplus11_mode ? uint32_t(dso_auto) : 0), state);
       locator name = null_locator;
       name.position = lex.curr_token_position;
       if (lex.curr_token != tok_end_of_source) declarator(dlo_name | dlo_abstract | dlo_parameter, state, &name, nullptr);
+      refuse_unknown_auto(state);
       if (name.is_qualified) {
         error_at(msg_qualified_name_not_allowed, name.position);
         name.header = nullptr;

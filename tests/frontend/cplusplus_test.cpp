@@ -890,6 +890,7 @@ TEST(CPlusPlus, DeducedTypes) {
           template <class T> struct B { T t; auto f() -> T; template <class V> static auto g(V v) -> decltype(v); };
           template <class T> auto B<T>::f() -> T { return t; }
           template <class T> template <class V> auto B<T>::g(V v) -> decltype(v) { return v; } int h = B<int>().f() + B<char>::g(1);
+          void r1(auto (*)(int) -> char); void (*r2)(char (*)(int)) = r1; template <auto (*)(int) -> int> struct R; R<f> *r3;
           )", "9:139 13:255 19:146 20:1601 23:396"},
       {R"(auto a;
           auto b = 1, c = 2.0;
