@@ -2,7 +2,10 @@
 
 #include "frontend/declarations/type_name.h"
 #include "frontend/diagnostics/trace_line.h"
+#include "frontend/il/alloc.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/region.h"
+#include "frontend/il/text.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
@@ -84,6 +87,30 @@ void alias_template_declaration(template_params&& params, token_cache tokens) {
   of.tokens = {};
 }
 
+// Messages say N::P<int>, as the program does; of members of an instance, what they stand for.
+static il_type* named_instance(const template_symbol_supplement& of, const template_args& args, il_type* type) {
+  const bool is_in_instance = of.symbol->is_class_member && of.symbol->parent_class->is_template_instance;
+  if (is_error_type(type) || depends_on_parameters(args) || is_in_instance) return type;
+  source_corresp alias{};
+  alias.name = of.symbol->header->name;
+  alias.parent_scope = home_of_symbol(of.symbol);
+  text_output_control name;
+  entity_name_to_text(&alias, iek_template, name);
+  name.text += '<';
+  template_args_to_text(args, nullptr, name);
+  name.text += '>';
+  int32_t region;
+  switch_to_file_scope_il_region(region);
+  il_type* named = alloc_type(tk_typeref);
+  switch_to_il_region(region);
+  named->name = copy_string_to_il(true, name.text.c_str());
+  named->referenced_type = type;
+  named->size = type->size;
+  named->alignment = type->alignment;
+  named->is_incomplete = type->is_incomplete;
+  return named;
+}
+
 // alias-instance: type-name
 symbol* find_alias_instance(template_symbol_supplement& of, template_args args) {
   const uint32_t hash = hash_template_args(args);
@@ -113,6 +140,7 @@ symbol* find_alias_instance(template_symbol_supplement& of, template_args args) 
   --of.depth;
   if (diag.trial_has_failed && depends_on_error(s->type)) return s;      // the next use fails, too
   trace_entity("instantiations", 3, "Instantiation of alias: %nd type is %t", of.symbol, s->type);
+  s->type = named_instance(of, args, s->type);
   of.instances.emplace(hash, &keep_template_instance({&of, args, &of, args, s, error_position}));
   return s;
 }

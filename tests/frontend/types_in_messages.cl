@@ -11,6 +11,7 @@ template <int &R> struct Reference {};
 template <const int (&R)[2]> struct Table {};
 template <int S::*P> struct Member {};
 template <Color C> struct Paint {};
+namespace N { template <class T, int n> using Row = T[n]; }
 void known() {
   z = late;                                      // CHECK:      operand types are: Z = auto (int)->float
   z = &late;                                     // CHECK:      operand types are: Z = auto (*)(int)->float
@@ -20,6 +21,8 @@ void known() {
   z = Member<&S::a>();                           // CHECK:      operand types are: Z = Member<&S::a>
   z = Member<nullptr>();                         // CHECK:      operand types are: Z = Member<(int S::*)0>
   z = Paint<Color::green>();                     // CHECK:      operand types are: Z = Paint<Color::green>
+  extern N::Row<int, 3> *rows;
+  z = rows;                                      // CHECK:      operand types are: Z = N::Row<int, 3> *
 }
 
 template <class T, int N> struct A {};
