@@ -212,8 +212,23 @@ std::vector<const opencl_builtin_row*>* lazy_rows_named(const char* name) {
   return s ? &rows->second : nullptr;
 }
 
+// What the program has declared in front of an extension's pragma stays: in C the name, in C++ functions one by one.
+bool is_taken(const opencl_builtin_row& row, il_type* type = nullptr) {
+  symbol_header* header;
+  find_symbol(row.name, length_of_source_name(row.name), header);
+  for (const symbol* s = header->symbols; s; s = s->next_homonym) {
+    if (s->scope_number != symbols.file_scope_number) continue;
+    if (s->kind == sk_variable || s->kind == sk_constant || s->kind == sk_type) return true;
+    for (const symbol* f : overloads_of(s))
+      if (f->kind == sk_routine && f->routine && !is_builtin_routine(f->routine) &&
+          (!is_cplusplus() || (type && f_types_are_compatible(f->routine->type, type, cf_unqualified_return))))
+        return true;
+  }
+  return false;
+}
+
 void declare_row(const opencl_builtin_row& row, bool is_lazy, load when) {
-  if (opt.opencl_level < row.minimum_level) return;
+  if (opt.opencl_level < row.minimum_level || (when == load::by_extension && is_taken(row))) return;
   if (row.first < 0) return declare_single(row);
   if (row.codes[row.first] == bt::pipe) is_lazy = false; // that set changes with the program
   if (const uint16_t kind = generic_kind_of(row, when)) {
@@ -227,6 +242,7 @@ void declare_row(const opencl_builtin_row& row, bool is_lazy, load when) {
   if (is_lazy)
     if (auto* rows = lazy_rows_named(row.name)) return rows->push_back(&row);
   for_each_overload(row, 0, [&](const char* name, const char* link_name, il_type* type) {
+    if (is_cplusplus() && when == load::by_extension && is_taken(row, type)) return true;
     symbol* s = opencl_make_predefine_builtin(name, link_name, type, row.kind);
     if (!is_lazy || s->is_overload_member) return true;
     s->lazy_builtin_pending = true;
@@ -339,7 +355,8 @@ symbol* enter_opencl_builtin_ellipsis(const char* name, il_type* routine_type, u
 }
 
 symbol* opencl_make_predefine_builtin(const char* name, const char* link_name, il_type* routine_type, uint16_t kind) {
-  trace_declaration(1, "opencl_make_predefine_builtin: ", link_name);
+  if (trace.debug_level >= 1)
+    fprintf(diag.debug_output_file, "opencl_make_predefine_builtin: %s, %s\n", name, link_name);
   skip_typerefs(routine_type)->routine_supplement->linkage = lk_cplusplus;
   symbol* s = enter_opencl_builtin_routine(name, routine_type, kind);
   set_routine_link_name(link_name, s->routine);

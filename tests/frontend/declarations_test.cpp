@@ -33,6 +33,12 @@ TEST(Declarations, Kernels) {
       {"template <class T> void f(T i) { write_imagef(i, (int2)(0), (float4)(1)); }\n"
        "kernel void k(read_only image2d_t i) { f(i); }", "1:2305", {"--c++"}},
       {"void f(write_only image2d_t i) { [](write_only image2d_t j) {}(i); }", "", {"--c++11"}},
+      // What the program declares first stands, or the pragma is at fault.
+      {"int atom_inc(volatile global int *p) { return 1; }\n#pragma OPENCL EXTENSION cl_khr_int64_base_atomics : enable\n"
+       "kernel void k(global int *p) { *p = atom_inc(p); }", "", {"-Dcl_khr_int64_base_atomics"}},
+      {"long atom_inc(volatile global long *p) { return 1; }\n#pragma OPENCL EXTENSION cl_khr_int64_base_atomics : enable\n"
+       "kernel void k(global long *p) { *p = atom_inc(p); }", "", {"-Dcl_khr_int64_base_atomics", "--c++"}},
+      {"typedef float double2;\n#pragma OPENCL EXTENSION cl_khr_fp64 : enable", "2:259", {"--opencl=1.1", "-Dcl_khr_fp64"}},
       {"constant float f = FLT_MAX;", "", {"--strict", "--c89"}},
       {"kernel __attribute__((reqd_work_group_size(9, 1, 1))) void k(read_only image2d_t i) {}", "", {"--strict"}},
       // Constant memory is const, whatever a pointer to it says.
