@@ -15,7 +15,7 @@ TEST(Keywords, ByDialect) {
     {"--opencl=1.2", "half kernel __kernel vec_step __generic inline restrict typeof __typeof__ asm _Bool", "double pipe class bool __int32 wchar_t"},
     {"--opencl=2.0", "pipe vec_step", "double"},
     {"--opencl=1.0", "half", "vec_step pipe"},
-    {"--opencl=0", "double half", "kernel vec_step"},
+    {"--opencl=0", "double", "kernel vec_step half"},
     {"--clang", "double", ""},
     {"--no_nonstd_gnu_keywords", "__typeof __typeof__ __const__", "typeof"},
     {"--strict", "inline __alignof__ _Complex __attribute__", "asm __typeof __const"},
