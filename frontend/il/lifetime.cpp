@@ -56,9 +56,14 @@ void free_object_lifetime(il_object_lifetime* lifetime) {
   scopes.stack[owner].avail_object_lifetimes = lifetime;
 }
 
-// --db_ocl=-dump_lifetimes. Most expressions drop theirs, so the trace leaves them out.
+// Most expressions drop theirs, so the trace leaves out where these come and go.
+bool may_last(const il_object_lifetime* lifetime) {
+  return lifetime->kind != olk_expr_temporary || opt.long_lifetime_temps;
+}
+
+// --db_ocl=-dump_lifetimes
 void trace_lifetime(const char* step, const il_object_lifetime* lifetime) {
-  if (!trace.debug_tracing || lifetime->kind == olk_expr_temporary || !debug_flag_is_set("dump_lifetimes")) return;
+  if (!trace.debug_tracing || !debug_flag_is_set("dump_lifetimes")) return;
   char number[24];
   snprintf(number, sizeof number, "OL-%.4u..", lex.curr_token_position.seq);
   il_display line;
@@ -101,15 +106,15 @@ il_object_lifetime* static_lifetime() {
 void push_object_lifetime(object_lifetime_kind kind, il_entry_kind assoc_kind, void* assoc) {
   il_object_lifetime* lifetime = alloc_object_lifetime(kind);
   il_object_lifetime* parent = kind == olk_global_static ? nullptr : il.curr_object_lifetime;
-  bind_object_lifetime(lifetime, assoc_kind, assoc);
   lifetime->parent_lifetime = parent;
+  bind_object_lifetime(lifetime, assoc_kind, assoc);
   if (parent && !is_of_function(lifetime)) {
     lifetime->next = parent->child_lifetime;
     parent->child_lifetime = lifetime;
     lifetime->pending_init = parent->destructions;
   }
   il.curr_object_lifetime = lifetime;
-  trace_lifetime("Adding: ", lifetime);
+  if (!assoc && may_last(lifetime)) trace_lifetime("Adding: ", lifetime);
   if (trace.debug_level >= 3) db_lifetimes(&il_display::lifetime_stack, lifetime);
 }
 
@@ -117,7 +122,7 @@ void bind_object_lifetime(il_object_lifetime* lifetime, il_entry_kind assoc_kind
   lifetime->assoc_kind = assoc ? assoc_kind : iek_none;
   lifetime->assoc = assoc;
   set_binding(lifetime, lifetime);
-  if (assoc && il.curr_object_lifetime == lifetime) trace_lifetime("Binding: ", lifetime);
+  if (assoc) trace_lifetime("Binding: ", lifetime);
 }
 
 void unbind_object_lifetime(il_object_lifetime* lifetime) {
@@ -155,7 +160,7 @@ bool pop_object_lifetime() {
     trace_lifetime("Keeping: ", lifetime);
     return true;
   }
-  trace_lifetime("Discarding: ", lifetime);
+  if (may_last(lifetime)) trace_lifetime("Discarding: ", lifetime);
   if (lifetime->parent_lifetime && !is_of_function(lifetime)) replace_by_children(lifetime);
   unbind_object_lifetime(lifetime);
   if (lifetime->is_jump_end && lifetime->parent_lifetime) {
