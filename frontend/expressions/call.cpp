@@ -3,6 +3,7 @@
 
 #include "frontend/base/trace.h"
 #include "frontend/classes/member_function.h"
+#include "frontend/classes/object.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/constructor.h"
 #include "frontend/classes/virtual_function.h"
@@ -91,9 +92,13 @@ bool argument_keeps_float(const il_routine* routine, const operand& argument) {
 void convert_ellipsis_argument(const il_routine* routine, operand& argument) {
   convert_operand_value(argument);
   if (argument.kind == ok_error || is_vector_type(argument.type)) return;
-  if (is_cplusplus() && is_class_type(argument.type) && value_is_used() &&
-      skip_typerefs(argument.type)->symbol->class_supplement->is_no_pod)
-    warning_in_expr_at(msg_non_pod_through_ellipsis, argument.start_position);
+  if (is_cplusplus() && is_class_type(argument.type) && value_is_used()) {
+    const source_position& at = argument.start_position;
+    if (refuse_abstract_class(msg_abstract_class_object_not_allowed, argument.type, at))
+      return convert_operand_to_error(argument);
+    if (skip_typerefs(argument.type)->symbol->class_supplement->is_no_pod)
+      warning_in_expr_at(msg_non_pod_through_ellipsis, at);
+  }
   if (!argument_keeps_float(routine, argument)) promote_ellipsis_argument(argument);
 }
 

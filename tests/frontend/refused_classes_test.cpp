@@ -22,6 +22,7 @@ TEST(RefusedClasses, ObjectsOfAbstractClasses) {
       {"A g() { throw 1; }", "2:326"},
       {"void g() { A a; new A; A(); }", "2:325 2:325 2:325"},
       {"void g(A &a) { throw a; }", "2:325"},
+      {"int v(...); void g(A &a) { v(&a, sizeof(v(a))); v(a); }", "2:325"},
       {"void g(int i) { (A)i; }", "2:392"},
       {"struct B { virtual void f() = 0; void g(B); };", "2:606"},
       {"template<class T> char (&is(T (*)[1]))[1]; template<class T> char (&is(...))[2]; int i[sizeof(is<A>(0)) == 2 ? "
