@@ -706,8 +706,9 @@ void mangler::expression(const pattern_node* node) {
   if (node->is_expansion) text_ += "sp";
   switch (node->kind) {
     case pnk_operation: {
-      const operator_code_row& row = kOperatorCodes[node->operator_kind - 1];
-      text_ += node->operands->next ? row.binary : row.unary;
+      if (node->code) text_ += node->code;
+      else if (const auto& row = kOperatorCodes[node->operator_kind - 1]; node->operands->next) text_ += row.binary;
+      else text_ += row.unary;
       if (node->is_prefix) text_ += '_';
       return operands(node->operands);
     }
@@ -734,6 +735,30 @@ void mangler::expression(const pattern_node* node) {
       text_ += 'E';
       return;
     }
+    case pnk_new: {
+      const pattern_node* more = node->operands->next;
+      const pattern_node* bound = more && more->kind == pnk_bound ? more->operands : nullptr;
+      text_ += std::string(node->code) + (bound ? "na" : "nw");
+      operands(node->operands->operands);
+      text_ += '_';
+      if (bound) {
+        text_ += 'A';
+        if (bound->kind == pnk_constant && bound->constant->kind == ck_integer)
+          text_ += std::to_string(bound->constant->integer_value);
+        else expression(bound);
+        text_ += '_';
+        more = more->next;
+      }
+      type(node->type);
+      if (bound) remember(bound);
+      if (more) {
+        text_ += "pi";
+        operands(more->operands);
+      }
+      text_ += 'E';
+      return;
+    }
+    case pnk_this: text_ += "fpT"; return;
     case pnk_selection:
       text_ += node->is_arrow ? "pt" : "dt";
       expression(node->operands);

@@ -152,11 +152,13 @@ class tree_reader {
     pattern_node* left = unary();
     for (;;) {
       const uint8_t op = operator_here();
-      const int precedence = precedence_of(op);
+      const bool is_dot_star = lex.curr_token == tok_dot_star;
+      const int precedence = is_dot_star ? 13 : precedence_of(op);
       if (has_failed_ || !precedence || precedence < least) return left;
       get_token();
       pattern_node* node = make(pnk_operation, left);
       node->operator_kind = op;
+      if (is_dot_star) node->code = "ds";
       if (op == 43) {
         left->next = expression(1);
         expect(tok_colon);
@@ -168,18 +170,22 @@ class tree_reader {
     }
   }
 
-  // unary: size | (operator | 'delete' ('[' ']')? | '(' type-name ')') unary | (primary | in-parentheses) postfix
+  // unary: size | '::'? new | '::'? 'delete' ('[' ']')? unary | (operator | '(' type-name ')') unary |
+  //        (primary | in-parentheses) postfix
   pattern_node* unary() {
     nesting_level guard;
     const token_kind token = lex.curr_token;
     const uint8_t op = operator_here();
     if (token == tok_sizeof || token == tok_alignof) return size();
-    if (token == tok_delete) {
+    const bool is_global = token == tok_colon_colon && (next_token() == tok_new || next_token() == tok_delete);
+    if (is_global) get_token();
+    if (lex.curr_token == tok_new) return new_object(is_global);
+    if (lex.curr_token == tok_delete) {
       get_token();
       const bool is_array = match_token(tok_lbracket);
       if (is_array) expect(tok_rbracket);
       pattern_node* node = make(pnk_operation, unary());
-      node->operator_kind = is_array ? 4 : 2;
+      node->code = is_global ? is_array ? "gsda" : "gsdl" : is_array ? "da" : "dl";
       return node;
     }
     if (op == 5 || op == 6 || op == 7 || op == 11 || op == 13 || op == 14 || op == 36 || op == 37) {
@@ -205,6 +211,28 @@ class tree_reader {
     return node;
   }
 
+  // new: 'new' arguments? (type-specifiers | '(' type-name ')') ('[' expression ']')? arguments?
+  pattern_node* new_object(bool is_global) {
+    pattern_node* node = make(pnk_new, make(pnk_call));
+    get_token();
+    bool is_enclosed = match_token(tok_lparen);
+    if (is_enclosed && !starts_type()) {
+      rest_of_arguments(node->operands);
+      is_enclosed = match_token(tok_lparen);
+    }
+    node->type = of_type(is_enclosed ? type_name() : conversion_type_name())->type;
+    if (is_enclosed) expect(tok_rparen);
+    pattern_node** link = &node->operands->next;
+    if (match_token(tok_lbracket)) {
+      *link = make(pnk_bound, expression(1));
+      link = &(*link)->next;
+      expect(tok_rbracket);
+    }
+    node->code = is_global ? "gs" : "";
+    if (lex.curr_token == tok_lparen) *link = arguments(make(pnk_call));
+    return node;
+  }
+
   // size: ('sizeof' | '__alignof__') (unary | '(' type-name ')') | 'sizeof' '...' '(' (type-name | expression) ')'
   pattern_node* size() {
     const bool is_sizeof = lex.curr_token == tok_sizeof;
@@ -227,9 +255,12 @@ class tree_reader {
 
   // arguments: '(' (expression '...'? (',' expression '...'?)*)? ')'
   pattern_node* arguments(pattern_node* to) {  // at "("
+    get_token();
+    return rest_of_arguments(to);
+  }
+  pattern_node* rest_of_arguments(pattern_node* to) {
     pattern_node** link = &to->operands;
     while (*link) link = &(*link)->next;
-    get_token();
     while (!has_failed_ && lex.curr_token != tok_rparen) {
       *link = expression(2);
       (*link)->is_expansion = match_token(tok_ellipsis);
@@ -261,7 +292,7 @@ class tree_reader {
         match_token(tok_template);
         const bool is_destructor = match_token(tok_tilde);
         if (lex.curr_token != tok_identifier) return fail();
-        pattern_node* selected = is_destructor ? name() : member(nullptr);
+        pattern_node* selected = is_destructor || next_token() == tok_colon_colon ? name() : member(nullptr);
         if (is_destructor && selected->kind != pnk_type) return fail();
         node = make(pnk_selection, node, selected);
         node->is_arrow = op == 40;
@@ -276,7 +307,7 @@ class tree_reader {
     return node;
   }
 
-  // primary: named-cast | name | constant | type-name
+  // primary: 'this' | named-cast | name | constant | type-name
   pattern_node* primary() {
     switch (lex.curr_token) {
       case tok_static_cast: return named_cast("sc");
@@ -300,6 +331,7 @@ class tree_reader {
       get_token();
       return node;
     }
+    if (match_token(tok_this)) return make(pnk_this);
     if (match_token(tok_nullptr)) {
       pattern_node* node = make(pnk_constant);
       node->constant = alloc_file_scope_constant(ck_integer);

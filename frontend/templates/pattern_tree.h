@@ -12,12 +12,15 @@ enum pattern_node_kind : uint8_t {
   pnk_operation,             // operands
   pnk_cast,                  // to `type`, of the operands
   pnk_call,                  // a function and its arguments
+  pnk_new,                   // of `type`: new (operands) type [bound] (operands), where the lists are calls of nothing
+  pnk_bound,
   pnk_selection,             // an object and its member, or the type that its destructor is named for
   pnk_sizeof, pnk_alignof,   // of an operand, or of `type`
   pnk_sizeof_pack,           // sizeof...(T), an operand
   pnk_decltype,              // of an operand
   pnk_constant,              // also a template's parameter
   pnk_parameter,             // a function's, by its name
+  pnk_this,
   pnk_function, pnk_variable, // one that is known
   pnk_type, pnk_namespace, pnk_global, // in front of "::"; the operand: what is in front of it as it is written
   pnk_member                 // `name`, of the operand if there is one
@@ -27,7 +30,7 @@ struct pattern_node {
   pattern_node *next, *operands;
   pattern_node_kind kind;
   uint8_t operator_kind;               // of operations: operator_text
-  const char* code;                    // of casts and what no function is named for, as SPIR's names have it
+  const char* code;                    // of casts, new, and operators that no function is named for, as SPIR's names have it
   const symbol_header* name;
   il_type* type;
   il_constant* constant;

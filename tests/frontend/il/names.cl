@@ -88,4 +88,14 @@ bool null() { return is_null((int *)0); }
 // LINKED-DAG: @_Z5placeIiEDTfp_ET_(
 // LINKED-DAG: @_Z6passedIJiiEEDTcl4pairspfp_EEDpT_(
 double sum() { return added(1) + place(2) + passed(3, 4); }
+struct Held {
+  int value;
+  template <class T> auto of(T t) -> decltype(this->value + t) { return t; }
+};
+template <class T> auto chosen(T t, int T::*p) -> decltype(t.*p + t.T::value) { return t.*p; }
+template <class T> auto made(T t) -> decltype(::new T[2], new (T)(t)) { return 0; }
+// LINKED-DAG: @_ZN4Held2ofIiEEDTplptfpT5valuefp_ET_(
+// LINKED-DAG: @_Z6chosenI4HeldEDTpldsfp_fp0_dtfp_srT_5valueES1_MS1_i(
+// LINKED-DAG: @_Z4madeIiEDTcmgsna_A2_T_Enw_S0_pifp_EES0_(
+int held(Held h) { return h.of(1) + chosen(h, &Held::value) + !made(1); }
 #endif
