@@ -1,3 +1,5 @@
+#include <optional>
+
 #include "frontend/il/entity_query.h"
 #include "frontend/il/source_file.h"
 #include "frontend/types/int_value.h"
@@ -71,7 +73,13 @@ void T2lStatementTranslator::translateLocalVariable(il_variable* variable, const
   if (!isAutomatic) return;
   const ExprValue object(function.slotForVariable(variable), alignmentOf(variable->type),
                          is_volatile_or_has_volatile_class_type(variable->type));
-  translator.debugInfo.setLocation(builder.irBuilder, init ? translator.position : variable->decl_position);
+  std::optional<llvm::IRBuilderBase::InsertPointGuard> bindingPlace;
+  if (variable->is_group_reference) {  // jumps may pass the declaration: the object is there from the beginning
+    bindingPlace.emplace(builder.irBuilder);
+    builder.irBuilder.SetInsertPoint(function.allocaInsertPoint);
+  } else {
+    translator.debugInfo.setLocation(builder.irBuilder, init ? translator.position : variable->decl_position);
+  }
   if (init) return expressions.initialize(object, variable->type, init);
 
   translator.debugInfo.declareVariable(variable, 0, object.value, builder.irBuilder);

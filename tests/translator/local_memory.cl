@@ -17,4 +17,22 @@ kernel void reverse(global int* p) {
   barrier(CLK_LOCAL_MEM_FENCE);
   p[i] = buffer[3 - l] + 25 * sum * pad;
 }
+// Whoever jumps over its declaration finds it, too.
+// RUN: for o in -O0 -O3; do %run -k jump -o $o %s i32[]:0,0; %run -k jump -o $o %s i32[]:1,0; done | FileCheck --check-prefix=JUMP %s
+// JUMP-COUNT-2: i32[]:{{0,17[[:space:]]*i32..:1,18}}
+kernel void jump(global int* p) {
+  switch (p[0]) {
+    local int first;
+    case 0: first = 7; p[1] = first; break;
+    local int second[2];
+    default: second[1] = 8; p[1] = second[1];
+  }
+  if (p[0]) goto inside;
+  {
+    local int third;
+  inside:
+    third = 10;
+    p[1] += third;
+  }
+}
 kernel void plain(global int* p) { p[0] = 1; }
