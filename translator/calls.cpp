@@ -21,8 +21,10 @@ llvm::Value* T2lExprTranslator::call(const il_expr_node* node) {
   il_routine* routine = routine_of_call_operand(calleeNode);
   const bool isBuiltin = routine && routine->special_kind == sfk_none &&
                          (routine->builtin_function_kind || (routine->is_compiler_generated && !routine->is_defined));
-  if (isBuiltin)
+  if (isBuiltin) {
+    const auto place = at(node);
     if (const BuiltinResult result = builtinCall(routine, arguments); result.isDone) return result.value;
+  }
 
   const il_type* type = calledType(calleeNode, routine);
   llvm::FunctionType* functionType = translator.typeConverter.functionType(type);

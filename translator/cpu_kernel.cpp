@@ -64,7 +64,7 @@ void writeCpuKernelMetadata(T2lTranslator& t, const llvm::Function& kernel, cons
     record.addRow(Nothing, 0, 0, sharedText(t, kernelArgTypeName(p->type)));
   }
   const KernelInfo info = noted ? *noted : KernelInfo();
-  const int64_t localMemory = int32_t(info.localMemorySize);
+  const uint64_t localMemory = info.localMemorySize;
   // The size counts 8 bytes and a pointer for each row, though a row has more.
   const uint64_t size = record.write(kernel, 8, localMemory, info.reqdWorkGroupSize, info.workGroupSizeHint);
   if (!record.dumps) return;

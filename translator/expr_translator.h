@@ -1,5 +1,7 @@
 // Expressions of one routine. An expression is asked for its value (rvalueOf) or for its object (lvalueOf).
 #pragma once
+#include <llvm/Support/SaveAndRestore.h>
+
 #include "translator/function_translator.h"
 
 class T2lExprTranslator {
@@ -22,6 +24,11 @@ class T2lExprTranslator {
   // expressions.cpp
   llvm::Value* finishOperation(const fe::il_expr_node* node, llvm::Value* first);
   llvm::Value* leafValue(const fe::il_expr_node* node);
+  llvm::Value* routineAddress(const fe::il_expr_node* node);
+  // As long as the result lives, messages point at the node.
+  llvm::SaveAndRestore<fe::source_position> at(const fe::il_expr_node* node) {
+    return {translator.position, node->start_position ? node->start_position : translator.position};
+  }
   llvm::Value* compoundAssignment(const fe::il_expr_node* node);
   llvm::Value* increment(const fe::il_expr_node* node);
   llvm::Value* statementExpression(const fe::il_expr_node* node);

@@ -108,11 +108,12 @@ llvm::Value* T2lExprTranslator::finishOperation(const il_expr_node* node, llvm::
 llvm::Value* T2lExprTranslator::leafValue(const il_expr_node* node) {
   switch (node->kind) {
     case enk_constant: {
+      const auto place = at(node);
       if (isPassedIndirectly(node->type)) return translator.constantObject(node->constant, node->type);
       return translator.constantOfType(node->constant, node->type);
     }
     case enk_variable: return builder.loadValue(variableObject(node->variable), node->type);
-    case enk_routine: return translator.addressOfRoutine(node->routine);
+    case enk_routine: return routineAddress(node);
     case enk_statement: return statementExpression(node);
     case enk_temp_init: case enk_reuse_value: {
       const T2lFunctionTranslator::Temporary value = temporary(node);
@@ -158,12 +159,17 @@ llvm::Value* T2lExprTranslator::leafValue(const il_expr_node* node) {
   translator.unexpected(expr_operator_symbol(node->op));
 }
 
+llvm::Value* T2lExprTranslator::routineAddress(const il_expr_node* node) {
+  const auto place = at(node);
+  return translator.addressOfRoutine(node->routine);
+}
+
 // --- Objects
 
 ExprValue T2lExprTranslator::lvalueOf(const il_expr_node* node) {
   switch (node->kind) {
     case enk_variable: return variableObject(node->variable);
-    case enk_routine: return {translator.addressOfRoutine(node->routine), 1, false};
+    case enk_routine: return {routineAddress(node), 1, false};
     case enk_constant:
       if (node->constant->kind == ck_string || isPassedIndirectly(node->type))
         return {translator.constantObject(node->constant, node->type), alignmentOf(node->type), false};

@@ -2,6 +2,7 @@
 #include "translator/translator.h"
 
 #include <llvm/ADT/StringSwitch.h>
+#include <llvm/Support/SaveAndRestore.h>
 #include <llvm/Transforms/Utils/ModuleUtils.h>
 
 #include "frontend/base/settings.h"
@@ -84,6 +85,8 @@ void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
     return;
   }
   if (globals.count(variable)) return;
+  const llvm::SaveAndRestore<source_position> place(position);
+  if (variable->decl_position) position = variable->decl_position;
 
   llvm::Type* type = typeConverter.getLLVMType(variable->type);
   if (type->isVoidTy()) type = llvm::Type::getInt8Ty(context);  // extern const void end_of_data;
@@ -216,7 +219,7 @@ void T2lTranslator::translateRoutine(il_routine* routine) {
   if (routine->is_destructor_attr && !routine->is_compiler_generated)
     warning_at(msg_not_on_this_device, position, "destructor");
   if (skip_typerefs(routine->type)->routine_supplement->has_ellipsis && isForGpu())
-    refuse(msg_variadic_function_on_gpu, routine->name);
+    refuse(msg_variadic_function_on_gpu, sourceNameOf(*routine));
   std::string kernelName;
   llvm::Function* function = module.getFunction(nameOf(routine));
   if (!function) function = declareFunction(routine, isKernelRoutine(routine, kernelName));

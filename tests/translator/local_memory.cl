@@ -36,3 +36,10 @@ kernel void jump(global int* p) {
   }
 }
 kernel void plain(global int* p) { p[0] = 1; }
+// The host gives as much as they take.
+// RUN: %ir --march=x86-64 %s | FileCheck --check-prefix=LARGE %s
+// LARGE: @__OpenCL_large_metadata = {{.*}} i64 3000000000, <{ i64, i64, i64 }>
+kernel void large(global int* p) {
+  local char bytes[3000000000u];
+  bytes[p[0]] = 1;
+}
