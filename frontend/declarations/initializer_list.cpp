@@ -690,7 +690,7 @@ class initializer_scanner {
   void place_value(std::vector<level>& levels, operand& op) {
     while (has_parts(levels.back().element_type()) && !fits_whole(op, levels.back().element_type())) {
       il_type* inner = levels.back().element_type();
-      if (!check_flexible_array(inner, true)) return;
+      if (!check_flexible_array(inner, levels.size() > 1)) return;
       if (holds_nothing(inner) && !is_element_of(op, inner)) {
         levels.back().store(make_zero_initializer(inner));
         if (!levels.back().is_class()) levels.back().go_to(levels.back().limit(), 1);
@@ -775,8 +775,19 @@ class initializer_scanner {
     }
   }
 
+  // The array of a level without a bound, as long as its values make it.
+  static il_type* array_of_values(const level& whole) {
+    il_type* array = make_array_type(whole.type()->element_type, whole.used());
+    if (!whole.used() && is_gnu_mode()) {                // int a[] = {};
+      array->bound_was_written = true;
+      set_type_size(array);
+    }
+    return array;
+  }
+
   void close_top(std::vector<level>& levels) {
-    il_constant* value = levels.back().finish(levels.back().type());
+    const level& top = levels.back();
+    il_constant* value = top.finish(top.is_unbounded() ? array_of_values(top) : top.type());
     levels.pop_back();
     levels.back().store(value);
   }
@@ -784,14 +795,7 @@ class initializer_scanner {
   il_constant* close_all(std::vector<level>& levels, il_type*& type) {
     while (levels.size() > 1) close_top(levels);
     const level& whole = levels.front();
-    if (whole.is_unbounded()) {
-      il_type* array = make_array_type(whole.type()->element_type, whole.used());
-      if (!whole.used() && is_gnu_mode()) {              // int a[] = {};
-        array->bound_was_written = true;
-        set_type_size(array);
-      }
-      type = completed(array, type);
-    }
+    if (whole.is_unbounded()) type = completed(array_of_values(whole), type);
     return whole.finish(type);
   }
 
