@@ -90,7 +90,9 @@ llvm::FunctionType* T2lTypeConverter::translateFunctionType(const il_type* routi
     llvm::Type* type = passedLLVMType(passedType(routineType, p->type));
     parameters.push_back(isPassedIndirectly(p->type) ? llvm::PointerType::get(type, 0) : type);
   }
-  return llvm::FunctionType::get(result, parameters, routineType->routine_supplement->has_ellipsis);
+  const il_routine_type_supplement& function = *routineType->routine_supplement;
+  const bool takes_more = function.has_ellipsis || (!function.is_prototyped && function.fixed_arg_count >= 0);
+  return llvm::FunctionType::get(result, parameters, takes_more);
 }
 
 unsigned T2lTypeConverter::fieldIndex(const il_field* field) const {

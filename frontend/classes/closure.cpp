@@ -395,8 +395,10 @@ void scan_lambda(operand& op, uint32_t) {
     error_here_and_flush_tokens(msg_exp_primary_expr);
     return init_error_operand(op);
   }
-  if (in_constant_context()) error_in_expr_at(msg_lambda_in_constant, start);
-  else if (!exprs.expr_stack_top->potentially_evaluated) error_in_expr_at(msg_lambda_in_unevaluated_expr, start);
+  const message_id refusal = in_constant_context()                           ? msg_lambda_in_constant
+                             : !exprs.expr_stack_top->potentially_evaluated ? msg_lambda_in_unevaluated_expr
+                                                                            : message_id{};
+  if (refusal) error_in_expr_at(refusal, start);
   bool is_made;
   {
     open_closure c;
@@ -406,7 +408,7 @@ void scan_lambda(operand& op, uint32_t) {
     classes.innermost_closure = c.outer;                 // its members take their values from around it
     if (is_made) make_closure_operand(c, op);
   }
-  if (!is_made) init_error_operand(op);
+  if (!is_made || refusal) init_error_operand(op);
   set_operand_positions(op, start, error_position);
 }
 

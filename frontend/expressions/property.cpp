@@ -8,6 +8,7 @@
 #include "frontend/il/operation.h"
 #include "frontend/names/access.h"
 #include "frontend/operands/build.h"
+#include "frontend/operands/conversion.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/types/type_test.h"
 
@@ -125,7 +126,10 @@ void build_operator_on_property(const operator_use& use, bool is_postfix) {
   read_property(value);
   if (value.kind == ok_error) return convert_operand_to_error(property);
   const bool gives_old = is_postfix && !is_class_type(value.type);       // p->w++ is what w was
-  if (gives_old) copy_operand_for_reuse(value, old);
+  if (gives_old) {
+    convert_operand_value(value);        // also where get() gives a reference
+    copy_operand_for_reuse(value, old);
+  }
   build_operator({plain_operator(use.op), use.at, value, use.right ? use.right : &one});
   call_accessor(property, &value);
   if (gives_old && property.kind != ok_error && old.kind != ok_error)

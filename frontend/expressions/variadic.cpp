@@ -78,10 +78,20 @@ struct variadic_scan {
   }
 };
 
+int count_params(const il_routine_type_supplement& type) {
+  int count = 0;
+  for (const il_param_type* p = type.param_types; p; p = p->next) ++count;
+  return count;
+}
+
 void check_function_is_variadic(const source_position& at) {
   const il_routine* routine = curr_function_scope_routine();
-  const il_routine_type_supplement* type = routine ? skip_typerefs(routine->type)->routine_supplement : nullptr;
-  if (type && (type->has_ellipsis || (!is_gnu_mode() && !type->is_prototyped))) return;
+  il_routine_type_supplement* type = routine ? skip_typerefs(routine->type)->routine_supplement : nullptr;
+  if (type && type->has_ellipsis) return;
+  if (type && !is_gnu_mode() && !type->is_prototyped) {        // as if /*VARARGS*/ stood there
+    if (type->fixed_arg_count < 0) type->fixed_arg_count = int16_t(count_params(*type));
+    return;
+  }
   diag_in_expr_at(is_gnu_mode() ? sev_error : sev_warning, msg_va_start_without_ellipsis, at);
 }
 

@@ -356,7 +356,7 @@ bool is_defined_macro(const symbol_header* header, const source_position& at) {
 bool expand_macro(symbol* macro, pp_token& name) {
   traced t(4, "macro_invocation");
   const macro_def& def = *macro->macro;
-  if (def.active && !opt.old_style_preprocessing) {
+  if (def.active && (!opt.old_style_preprocessing || def.is_predefined)) {         // va_start stands for itself
     if (trace.debug_level >= 4) fputs("Macro is inert, left as identifier.\n", diag.debug_output_file);
     name.is_inert = true;
     return false;

@@ -86,7 +86,7 @@ bool heads_class(const cached_token* t) {
   };
   int lists = 0;                       // of template arguments
   for (; t; t = t->next) {
-    if (t->kind == tok_attribute) t = t->next;
+    if (t->kind == tok_attribute || t->kind == tok_declspec) t = t->next;
     else if (!lists && (t->kind == tok_lparen || t->kind == tok_operator)) return false;
     if (t && t->kind == tok_lparen) skip_parentheses();
     if (!t || (!lists && t->kind == tok_colon)) return true;

@@ -284,6 +284,10 @@ TEST(RareForms, MembersOfBases) {
 
 TEST(RareForms, HeadersOfTemplates) {
   check_programs({
+      {"",
+       "template<class T> struct A { }; template<> struct __declspec(align(8)) A<int> { int i; }; "
+       "template<class T> struct __declspec(align(8)) A<T *> { int i; }; char a[sizeof(A<int>) == 8 && sizeof(A<int *>) == 8 ? 1 : -1];",
+       "--microsoft"},
       {"2:539",
        "template<class T> void f() throw(T); template<class U> void f() throw(U) { }\n"
        "template<class T> void g() throw(int); template<class T> void g() throw(char) { }", "--exceptions"},

@@ -956,6 +956,7 @@ TEST(RareMessages, ConstantsAndCastsByDialect) {
       {"1:237w", "struct S { int a, b; }; f(i) int i; { return i->b; }", {"--old_c"}},
       {"2:69w", "f(l) long l; { switch (l) {\ncase 0x100000000L: return 2; } return 0; }", {"--old_c", "--march=x86-64"}},
   }, {"--opencl=0"});
+  check_programs({{"1:1035", "void f(half *p, private int *q) { *q = __generic(*p,,, 1, 2, 3); }"}}, {"--opencl=1.2"});
   check_programs({{"2:2341", "int f(int); int g(int a) { return (*f)(a) + (**f)(a); }\n"
                              "int h(int a) { int (*p)(int) = f; return (*p)(a); }"},
                   {"2:2341", "int f(int), g(int); kernel void k(int c) {\n(c ? f : g)(1); }", {"--c++"}}}, {"--opencl=1.2"});

@@ -1,11 +1,14 @@
 // Microsoft's properties: ++ and --, before and behind them, give what they give of variables.
-// RUN: %run -o "-x vuz++ -Wf,--microsoft" %s i32[6]:0 | FileCheck %s
-// CHECK: i32[]:4,6,6,4,2,4
+// RUN: %run -o "-x vuz++ -Wf,--microsoft" %s i32[7]:0 | FileCheck %s
+// CHECK: i32[]:4,6,6,4,2,4,4
 struct S {
   int cells[2], gets;
   int get(int i) { ++gets; return cells[i]; }
   int put(int i, int value) { return cells[i] = value; }
   __declspec(property(get = get, put = put)) int x[];
+  int &last() { return cells[1]; }
+  void set_last(int value) { cells[1] = value; }
+  __declspec(property(get = last, put = set_last)) int y;
 };
 kernel void k(global int* o) {
   S s = {{4, 7}};
@@ -16,4 +19,5 @@ kernel void k(global int* o) {
   o[3] = s.x[i + 1]-- - 1;
   o[4] = s.gets / 2;
   o[5] = s.cells[1];
+  o[6] = s.y++;
 }
