@@ -97,6 +97,17 @@ static bool is_written_indirection(const operand& op) {
          !op.expr->is_implicit;
 }
 
+// &a.f, where one of the functions named f is static: that may be meant.
+static bool may_select_static_function(const operand& op) {
+  if (op.kind != ok_indefinite_function) return false;
+  for (symbol* s : overloads_of(op.symbol)) {
+    s = underlying_symbol(s);
+    const il_type* type = routine_type_of_symbol(s);     // null: a template
+    if (!type || !type->routine_supplement->this_class) return true;
+  }
+  return false;
+}
+
 void build_address(const operator_use& use) {
   operand& op = use.left;
   const source_position& at = use.at;
@@ -106,7 +117,9 @@ void build_address(const operator_use& use) {
   if (op.kind == ok_indefinite_function && op.object && is_this_object(op.object))
     op.object = nullptr;                                   // &S::f in a function of S
   if (selects_static_function(op)) return convert_operand_value(op);     // &a.f<int>
-  if (op.object) {                                         // &a.f
+  if (op.object && may_select_static_function(op)) {
+    take_operand_address(op, &at);
+  } else if (op.object) {                                  // &a.f
     const bool is_special = op.kind == ok_expression && op.expr->kind == enk_routine &&
                             op.expr->routine->special_kind == sfk_destructor;
     error_in_expr_at(is_special ? msg_address_of_constructor : msg_bound_function_pointer_not_called, at);

@@ -686,11 +686,14 @@ static void take_chosen_function(operand& op, symbol* function) {
 }
 
 void apply_conversion(operand& op, il_type* type, const user_conversion_info& found) {
-  if (op.kind == ok_indefinite_function) {
+  const bool makes_object = found.function && found.function->routine->special_kind == sfk_constructor;
+  if (op.kind == ok_indefinite_function && !makes_object) {
     if (!found.function) return convert_operand_to_error(op);            // the type is an error
+    il_expr_node* const object = op.object;              // next()->f, where f is static: next() is called all the same
     take_chosen_function(op, found.function);
     user_conversion_info rest;
     if (find_conversion(op, type, found.is_explicit ? co_cast : co_nested, rest)) apply_conversion(op, type, rest);
+    if (object) combine_object_with_static_member(object, op);
     return;
   }
   if (found.binds_directly || found.binds_to_temporary) return bind_reference(op, type, found);

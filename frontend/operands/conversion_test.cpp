@@ -401,6 +401,7 @@ static symbol* function_of_type(const operand& op, il_type* type, bool is_cast, 
   il_type* wanted = is_member ? type->member_type : type->kind == tk_pointer ? type->pointed_type : nullptr;
   if (!wanted || !is_function_type(wanted)) return nullptr;
   if (is_reference_type(type) && op.state != os_function) return nullptr;            // &f is a pointer
+  if (is_member && op.object) return nullptr;                            // &a.f, which isn't static
   const bool is_whole = op.is_qualified_name && op.state != os_function;
   if (is_member && !is_whole && severity_of_short_member_pointer() == sev_error) return nullptr;
   const auto fits = [&](const il_routine* routine) {
@@ -574,6 +575,8 @@ bool find_conversion(const operand& op, il_type* type, conversion_occasion occas
       found.binds_to_temporary = is_found;               // a pointer that has the function's address
       return is_found;
     }
+    if (is_cplusplus() && is_class_type(type))           // struct S { S(int (*)(int)); }; S s = f;
+      return occasion != co_nested && find_user_conversion(op, type, occasion, found);
     bool is_ambiguous = false;
     if (is_cplusplus()) found.function = function_of_type(op, type, occasion == co_cast, is_ambiguous);
     found.is_ambiguous = is_ambiguous;
