@@ -84,13 +84,14 @@ bool heads_class(const cached_token* t) {
       if (t->kind == tok_rparen && --open == 0) return;
     }
   };
-  int lists = 0;                       // of template arguments
+  int lists = 0;                       // of template arguments, and [[attributes]]
   for (; t; t = t->next) {
     if (t->kind == tok_attribute || t->kind == tok_declspec) t = t->next;
     else if (!lists && (t->kind == tok_lparen || t->kind == tok_operator)) return false;
     if (t && t->kind == tok_lparen) skip_parentheses();
     if (!t || (!lists && t->kind == tok_colon)) return true;
     lists += (t->kind == tok_lt) - (t->kind == tok_gt) - 2 * (t->kind == tok_shr);
+    lists += (t->kind == tok_lbracket) - (t->kind == tok_rbracket);
   }
   return true;
 }

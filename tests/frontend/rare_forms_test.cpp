@@ -288,6 +288,8 @@ TEST(RareForms, HeadersOfTemplates) {
        "template<class T> struct A { }; template<> struct __declspec(align(8)) A<int> { int i; }; "
        "template<class T> struct __declspec(align(8)) A<T *> { int i; }; char a[sizeof(A<int>) == 8 && sizeof(A<int *>) == 8 ? 1 : -1];",
        "--microsoft"},
+      {"", "template<class T> struct A { }; template<> struct [[some(1)]] A<int> { }; template<class T> struct [[some(1)]] B { };",
+       "--c++11"},
       {"2:539",
        "template<class T> void f() throw(T); template<class U> void f() throw(U) { }\n"
        "template<class T> void g() throw(int); template<class T> void g() throw(char) { }", "--exceptions"},
