@@ -107,6 +107,18 @@ il_variable* body_lowering::make_temporary(il_type* type) {
   return variable;
 }
 
+// Neither bits nor v.xz have an address, so `c ? s.a : s.b` isn't one place: each arm is changed by itself.
+static bool is_choice_of_parts(const il_expr_node* object) {
+  if (has_op(object, eok_comma)) return is_choice_of_parts(object->operands->next);
+  if (!has_op(object, eok_question)) return false;
+  const il_expr_node *yes = object->operands->next, *no = yes->next;
+  const auto is_part = [](const il_expr_node* arm) {
+    while (has_op(arm, eok_comma)) arm = arm->operands->next;
+    return is_bit_field_selection(arm) || has_op(arm, eok_vector_proj) || is_choice_of_parts(arm);
+  };
+  return object->is_lvalue && (is_part(yes) || is_part(no));
+}
+
 il_expr_node* body_lowering::address_of(il_expr_node* object) {
   if (has_op(object, eok_comma)) {
     il_expr_node *first = object->operands, *second = first->next;
@@ -124,7 +136,7 @@ il_expr_node* body_lowering::address_of(il_expr_node* object) {
       return make_address_of_operation(make_field_selection(address_of(base), field->field));
     }
   }
-  if (object->is_lvalue) return make_address_of_operation(as_lvalue(object));
+  if (object->is_lvalue && !is_choice_of_parts(object)) return make_address_of_operation(as_lvalue(object));
   il_variable* kept = make_temporary(rvalue_type_of(object->type));
   return sequence(assignment(variable_object(kept), object), make_variable_address_operand(kept));
 }
@@ -178,18 +190,6 @@ il_expr_node* body_lowering::as_lvalue(il_expr_node* node) {
   object->next = value;
   node->is_lvalue = false;
   return sequence(node, result);
-}
-
-// Bits have no address, so `c ? s.a : s.b` isn't one place: each arm is changed by itself.
-static bool is_choice_of_bits(const il_expr_node* object) {
-  if (has_op(object, eok_comma)) return is_choice_of_bits(object->operands->next);
-  if (!has_op(object, eok_question)) return false;
-  const il_expr_node *yes = object->operands->next, *no = yes->next;
-  const auto is_bits = [](const il_expr_node* arm) {
-    while (has_op(arm, eok_comma)) arm = arm->operands->next;
-    return is_bit_field_selection(arm) || is_choice_of_bits(arm);
-  };
-  return object->is_lvalue && (is_bits(yes) || is_bits(no));
 }
 
 il_expr_node* body_lowering::change_arms(const il_expr_node* change, il_expr_node* object, const il_expr_node* value) {
@@ -313,7 +313,7 @@ il_expr_node* body_lowering::lower_operation(il_expr_node* node) {
   }
   if (is_call_operator(node->op)) return lower_call(node, nullptr);
   const bool is_change = is_assignment_like(node->op) || node->op == eok_post_incr || node->op == eok_post_decr;
-  if (is_change && is_choice_of_bits(first)) {
+  if (is_change && is_choice_of_parts(first)) {
     detach();
     il_expr_node* before = nullptr;
     if (second) second = keep(second, before);
@@ -324,7 +324,7 @@ il_expr_node* body_lowering::lower_operation(il_expr_node* node) {
     return walk_expr_for_side_effects(second) ? sequence(second, first) : first;
   }
   if (il_expr_node* result = lower_member_pointer_operation(node)) return result;
-  if (node->is_lvalue && !node->is_value_discarded && !is_choice_of_bits(node) &&
+  if (node->is_lvalue && !node->is_value_discarded && !is_choice_of_parts(node) &&
       (is_assignment_like(node->op) || node->op == eok_question))
     return as_lvalue(node);
   if (node->op == eok_question && !is_void_type(node->type)) {

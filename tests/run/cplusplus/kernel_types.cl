@@ -1,8 +1,8 @@
 // What kernels have besides numbers and objects, where C++ makes, passes and ends values: vectors, images, samplers, and
 // elements of buffers, whose memory belongs to their type.
 // RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-w -x vuz++ -Wf,--c++11 -O$l" %s f32image2d[6,4]:0,0,9 \
-// RUN:   i32[10]:0,20,3,4,5; done; done | FileCheck %s
-// CHECK-COUNT-4: i32[]:9,0,32,1,43,45,9,11,13,1
+// RUN:   i32[11]:0,20,3,4,5; done; done | FileCheck %s
+// CHECK-COUNT-4: i32[]:9,0,32,1,43,45,9,11,13,1,66
 constant sampler_t nearest = CLK_NORMALIZED_COORDS_FALSE | CLK_ADDRESS_CLAMP | CLK_FILTER_NEAREST;
 template <class T> struct Mean {
   T sum;
@@ -48,4 +48,7 @@ kernel void k(read_only image2d_t picture, global int *out) {
   out[8] = (h += picture).cell;
   auto is_wide = [&](int least) { return get_image_width(picture) > least; };
   out[9] = is_wide(2) + is_wide(9);
+  int4 c = (int4)(1, 2, 3, 4);
+  (is_wide(2) ? c.xz : c.yw) *= 10;    // they have no address
+  out[10] = c.x + c.y + c.z + c.w + twice(is_wide(9) ? c.yz : c.wx).y;
 }
