@@ -319,6 +319,24 @@ void cast_to_reference(operand& op, il_type* type, const source_position& type_p
   cast_object({tok_lparen, type, type_position}, op);
 }
 
+// GNU C++: reinterpret_cast<int (*)(A *)>(a.*f) is the function that (a.*f)() calls. It wants the object where its own
+// class begins.
+static bool take_function_of_object(operand& op, il_type* type) {
+  constexpr uint32_t kFirstThatTakesIt = 40400;
+  const bool is_function_pointer = is_pointer_type(type) && is_function_type(skip_typerefs(type)->pointed_type);
+  if (!op.object || !is_ptr_to_member_type(op.type) || !is_function_pointer || !opt.gnu_cplusplus_mode ||
+      opt.gnu_version < kFirstThatTakesIt)
+    return false;
+  il_expr_node* object = op.object;
+  const expr_operator_kind kind = is_pointer_type(object->type) ? eok_points_to_pm_func_ptr : eok_dot_pm_func_ptr;
+  op.object = nullptr;
+  object->next = make_node_from_operand(op);
+  object->next->next = nullptr;
+  make_operand_from_expr(make_operation(kind, rvalue_type_of(type), object), op);
+  mark_runtime_value(op);
+  return true;
+}
+
 // named-cast: ('const_cast' | 'static_cast' | 'dynamic_cast' | 'reinterpret_cast') '<' type-name '>'
 //             '(' expression ')'
 void scan_named_cast(operand& op, uint32_t) {
@@ -355,7 +373,8 @@ void scan_named_cast(operand& op, uint32_t) {
     error_in_expr_at(msg_bad_const_cast_type, c.type_position);
     convert_operand_to_error(op);
   }
-  if (op.kind != ok_error && (c.op != tok_dynamic_cast || check_dynamic_cast(c, op))) {
+  const bool is_done = op.kind != ok_error && c.op == tok_reinterpret_cast && take_function_of_object(op, c.type);
+  if (op.kind != ok_error && !is_done && (c.op != tok_dynamic_cast || check_dynamic_cast(c, op))) {
     if (c.op == tok_dynamic_cast) c.op = tok_static_cast;
     if (is_reference_type(c.type)) cast_object(c, op);
     else cast_value(c, op);

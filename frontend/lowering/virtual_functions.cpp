@@ -455,6 +455,12 @@ il_expr_node* body_lowering::lower_member_pointer_operation(il_expr_node* node) 
       member->is_lvalue = is_lvalue;
       return member;
     }
+    case eok_dot_pm_func_ptr: case eok_points_to_pm_func_ptr: {
+      first->next = nullptr;
+      if (!is_pointer_type(first->type)) first = address_of(first);
+      il_expr_node* function = function_behind_member_pointer(second, first, before);
+      return sequence(before, make_cast_operation(function, node->type));
+    }
     case eok_bool_cast: case eok_not:
       if (!is_function(first)) return nullptr;
       first = keep(first, before);

@@ -848,6 +848,8 @@ TEST(RareMessages, OperatorsInOtherDialects) {
       {"1:139", "struct A { int i; }; A f(); void g(int A::*p) { f().*p = 1; }"},
       {"1:398w", "enum E { a }; E &operator++(E &); void f(E e) { e++; }", {"--microsoft"}},
       {"1:1402w", "struct A { }; A f(A a) { return reinterpret_cast<A>(a); }"},
+      {"1:303", "struct A { }; int (*f(A *a, int (A::*p)()))(A *) { return reinterpret_cast<int (*)(A *)>(a->*p); }",
+       {"--gnu_version=40300"}},
       {"", "int f(int &last, ...) { __builtin_va_list v; __builtin_va_start(v, last); return __builtin_va_arg(v, int); }"},
       {"", "struct A { int i, t[2]; }; A f(int i) { return {i, {1, 2}}; } int g() { return {1}; }", {"--c++11"}},
       {"1:2071w", "struct A { int i; }; A f() { return {1}; }"},

@@ -1,8 +1,8 @@
 // Pointers to members as arguments of templates, in tables and in objects, thrown, converted and called for objects of
 // derived classes.
-// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -Wf,--exceptions -x vuz++ -O$l" %s i32[36]:0; done | \
+// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -Wf,--exceptions -x vuz++ -O$l" %s i32[38]:0; done | \
 // RUN:   FileCheck %s
-// CHECK-COUNT-2: i32[]:4,13,-1,10,19,-8,78,4,10,5,5,5,3,17,1,1,12,1,3,19,1,5,1,3,3,1,1,1,1,1,16,4,-3,-6,14,4
+// CHECK-COUNT-2: i32[]:4,13,-1,10,19,-8,78,4,10,5,5,5,3,17,1,1,12,1,3,19,1,5,1,3,3,1,1,1,1,1,16,4,-3,-6,14,4,7,12
 extern "C" void _main();
 struct A { int a; virtual int f(int x) { return x + a; } int g(int x) const { return x * a;
   } static int s(int x) { return x - 1; } int h[3]; A(int i) : a(i) { h[0] = i; h[1] = i + 1; h[2] = i + 2;
@@ -38,4 +38,7 @@ extern "C" void test(int *out) {
   *out++ = (pa->*(c.a == 5 ? &A::f : f))(6);
   try { throw f; } catch (AF x) { *out++ = (b.*x)(2); }
   try { throw m; } catch (int A::*x) { *out++ = b.*x; }
+  // The function that such a call would reach, as GNU's dialect gives it.
+  typedef int (*Plain)(const A *, int); pa = &a;
+  *out++ = reinterpret_cast<Plain>(a.*f)(&a, 4); *out++ = reinterpret_cast<Plain>(pa->*g)(&a, 4);
 }
