@@ -223,8 +223,8 @@ bool replaces(symbol* macro, const macro_def& added, const source_position& at) 
                      at, macro);
     return !same;
   }
-  if (same && command_line) return false;
   bool gnu = is_gnu_mode();
+  if (same && (command_line || (gnu && !opt.microsoft_mode))) return false;         // #define true 1
   macros.command_line_text = nullptr;  // these are warnings there too
   if (!same && gnu && !opt.microsoft_mode) {
     warning_at(msg_predefined_meaning_discarded, at, macro);

@@ -39,6 +39,7 @@ TEST(Declarations, Kernels) {
       {"long atom_inc(volatile global long *p) { return 1; }\n#pragma OPENCL EXTENSION cl_khr_int64_base_atomics : enable\n"
        "kernel void k(global long *p) { *p = atom_inc(p); }", "", {"-Dcl_khr_int64_base_atomics", "--c++"}},
       {"typedef float double2;\n#pragma OPENCL EXTENSION cl_khr_fp64 : enable", "2:259", {"--opencl=1.1", "-Dcl_khr_fp64"}},
+      {"#define true 1\nint f(void) { return true; }", ""},
       {"constant float f = FLT_MAX;", "", {"--strict", "--c89"}},
       {"kernel __attribute__((reqd_work_group_size(9, 1, 1))) void k(read_only image2d_t i) {}", "", {"--strict"}},
       // Constant memory is const, whatever a pointer to it says.
