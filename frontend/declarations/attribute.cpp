@@ -186,7 +186,15 @@ class argument_scanner {
       if (repeats) ++syntax_;
       do scan_item(item);
       while (repeats && match_token(tok_comma));
+      if (!attribute_->kind) return skip_rest();         // one message is enough
     }
+  }
+
+  // rest-of-arguments: token*
+  static void skip_rest() {
+    stop_token_set end{};
+    end.counts[tok_rparen] = end.counts[tok_semicolon] = end.counts[tok_lbrace] = end.counts[tok_rbrace] = 1;
+    flush_tokens_with_stop_tokens(end, true);
   }
 
   il_attribute_arg* append(attribute_arg_kind kind) {

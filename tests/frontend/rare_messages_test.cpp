@@ -833,6 +833,7 @@ TEST(RareMessages, Attributes) {
       {"", "void f(int a __attribute__((mode(QI))), int b[3] __attribute__((vector_size(16)))) {"
            " typedef char t[sizeof a == 1 && sizeof *b == 16 ? 1 : -1]; }"},
       {"1:184w", "typedef void F(const char *, ...) __attribute__((format(printf, 1, 2))); F f; void g(void) { f(\"%d\", 1.0); }"},
+      {"1:40 1:1041", "int a __attribute__((mode(3))); int b __attribute__((section(3)));"},
       {"1:1113w", "union u { int a; struct { char c; }; } __attribute__((transparent_union));"},
       {"1:1410 1:180w 1:180w", "static int y, x __attribute__((alias(\"y\")));", {"--gnu_version=40100"}},
   }, {"--opencl=0"});
