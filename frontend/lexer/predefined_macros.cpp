@@ -137,7 +137,7 @@ void process_command_line_macros() {
 
 void define_predefined_macros() {
   bool cplusplus = is_cplusplus(), ms = opt.microsoft_mode, gnu = is_gnu_mode();
-  if (opt.signed_chars) define("__SIGNED_CHARS__");
+  if (target.plain_char_is_signed) define("__SIGNED_CHARS__");
   define_special("__DATE__", sm_date, true);
   define_special("__TIME__", sm_time, true);
   if (opt.source_dialect != dialect_old_c && !ms) {

@@ -9,7 +9,7 @@
 namespace fe {
 
 void derive_target_configuration() {
-  target.plain_char_is_signed = opt.signed_chars;
+  target.plain_char_is_signed = opt.signed_chars || opt.opencl_level;      // OpenCL's functions count on it
   target.shift_count_is_modulo = opt.opencl_level > 0;   // as the language has it, at run time too
   target.plain_char_text_kind =
       opt.source_dialect != dialect_old_c ? ik_char : target.plain_char_is_signed ? ik_signed_char : ik_unsigned_char;

@@ -40,6 +40,7 @@ TEST(Declarations, Kernels) {
        "kernel void k(global long *p) { *p = atom_inc(p); }", "", {"-Dcl_khr_int64_base_atomics", "--c++"}},
       {"typedef float double2;\n#pragma OPENCL EXTENSION cl_khr_fp64 : enable", "2:259", {"--opencl=1.1", "-Dcl_khr_fp64"}},
       {"#define true 1\nint f(void) { return true; }", ""},
+      {"constant int n[(char)-1 < 0 ? 1 : -1] = {0};", "", {"--unsigned_chars"}},
       {"constant float f = FLT_MAX;", "", {"--strict", "--c89"}},
       {"kernel __attribute__((reqd_work_group_size(9, 1, 1))) void k(read_only image2d_t i) {}", "", {"--strict"}},
       // Constant memory is const, whatever a pointer to it says.
