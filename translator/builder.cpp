@@ -74,7 +74,8 @@ llvm::Value* T2lBuilder::loadValue(const ExprValue& object, const il_type* type)
   return readSwizzle(vector, object.components, object.componentCount);
 }
 
-llvm::Value* T2lBuilder::assign(const ExprValue& object, llvm::Value* value, const il_type* type, unsigned alignment) {
+llvm::Value* T2lBuilder::assign(const ExprValue& object, llvm::Value* value, const il_type* type,
+                                AggregateSource source) {
   switch (object.kind) {
     case ExprValue::None: translator.unexpected("assigning to this expression");
     case ExprValue::BitField: {
@@ -89,8 +90,8 @@ llvm::Value* T2lBuilder::assign(const ExprValue& object, llvm::Value* value, con
         storeAligned(value, object.value, object.alignment, object.isVolatile);
         return value;
       }
-      copyObject(object.value, object.alignment, value, alignment ? alignment : alignmentOf(type),
-                 skip_typerefs(type)->size, object.isVolatile);
+      copyObject(object.value, object.alignment, value, source.alignment ? source.alignment : alignmentOf(type),
+                 skip_typerefs(type)->size, object.isVolatile || source.isVolatile);
       return object.value;
     case ExprValue::Swizzle: case ExprValue::VectorElement: break;
   }

@@ -37,6 +37,12 @@ struct ExprValue {
       : value(address), alignment(alignment), kind(Plain), isVolatile(isVolatile) {}
 };
 
+// What is known of the place that an aggregate is copied from.
+struct AggregateSource {
+  unsigned alignment = 0;  // 0: as the type asks
+  bool isVolatile = false;
+};
+
 class T2lBuilder {
  public:
   T2lBuilder(T2lTranslator& translator, llvm::Function* function);
@@ -63,8 +69,7 @@ class T2lBuilder {
 
   llvm::Value* loadValue(const ExprValue& object, const fe::il_type* type);
   // The value that the object has then.
-  // `alignment`: of an aggregate's source, 0 for that of its type.
-  llvm::Value* assign(const ExprValue& object, llvm::Value* value, const fe::il_type* type, unsigned alignment = 0);
+  llvm::Value* assign(const ExprValue& object, llvm::Value* value, const fe::il_type* type, AggregateSource source = {});
   unsigned alignmentOfAccess(llvm::Type* type, unsigned alignment) const;
   llvm::Value* loadScalar(llvm::Value* address, llvm::Type* type, unsigned alignment, bool isVolatile);
   void storeAligned(llvm::Value* value, llvm::Value* address, unsigned alignment, bool isVolatile);

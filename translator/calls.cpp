@@ -101,7 +101,7 @@ llvm::Value* T2lExprTranslator::argumentValue(const il_expr_node* argument) {
   llvm::Value* value = rvalueOf(argument);
   if (isPassedDirectly(argument->type)) return value;
   const ExprValue copy(function.createAlloca(argument->type), alignmentOf(argument->type), false);
-  return builder.assign(copy, value, argument->type, alignmentOfObject(argument));
+  return builder.assign(copy, value, argument->type, sourceOf(argument));
 }
 
 // --- Built-in functions that are no calls

@@ -56,7 +56,7 @@ llvm::Value* T2lExprTranslator::conditional(const il_expr_node* node, llvm::Valu
   const auto arm = [&](llvm::BasicBlock* block, const il_expr_node* expr) {
     builder.setInsertPoint(block);
     llvm::Value* value = rvalueOf(expr);
-    if (isAggregate) builder.assign(slot, value, node->type, alignmentOfObject(expr));
+    if (isAggregate) builder.assign(slot, value, node->type, sourceOf(expr));
     else if (!isVoid) value = builder.fitPointer(value, type);
     block = ir.GetInsertBlock();
     builder.emitBranch(end);

@@ -15,6 +15,7 @@ class T2lExprTranslator {
   ExprValue lvalueOf(const fe::il_expr_node* node);
   ExprValue materializeTemporary(llvm::Value* value, const fe::il_type* type);
   llvm::Value* conditionValue(const fe::il_expr_node* node);  // i1
+  static AggregateSource sourceOf(const fe::il_expr_node* node);
 
   // Stores the initial value into a new object.
   void initialize(const ExprValue& object, const fe::il_type* type, const fe::il_dynamic_init* init);
@@ -37,7 +38,6 @@ class T2lExprTranslator {
   ExprValue variableObject(fe::il_variable* variable);
   ExprValue objectBehind(const fe::il_expr_node* node, llvm::Value* base);
   ExprValue vectorPart(const fe::il_expr_node* node);
-  static unsigned alignmentOfObject(const fe::il_expr_node* node);
 
   // calls.cpp
   struct BuiltinResult {             // not done: an ordinary call

@@ -146,7 +146,7 @@ llvm::Value* T2lExprTranslator::leafValue(const il_expr_node* node) {
       // times the work.
       const il_expr_node* left = node->operands;
       llvm::Value* value = rvalueOf(left->next);
-      return builder.assign(lvalueOf(left), value, left->type, alignmentOfObject(left->next));
+      return builder.assign(lvalueOf(left), value, left->type, sourceOf(left->next));
     }
     case eok_post_incr: case eok_post_decr: case eok_pre_incr: case eok_pre_decr: return increment(node);
     case eok_call: return call(node);
@@ -241,8 +241,19 @@ static unsigned pointeeAlignment(const il_expr_node* pointer) {
   return std::max(1u, ::pointeeAlignment(pointer->type));
 }
 
+// The expression that a statement expression ends with; null for none.
+static const il_expr_node* lastExpression(const il_statement* statement) {
+  while (statement && statement->kind == stmk_block) {
+    statement = statement->body;
+    while (statement && statement->next) statement = statement->next;
+  }
+  return statement && statement->kind == stmk_expr ? statement->expr : nullptr;
+}
+
 static unsigned objectAlignment(const il_expr_node* node) {
   if (node->kind == enk_variable) return alignmentOf(node->variable->type);
+  if (node->kind == enk_statement)
+    if (const il_expr_node* last = lastExpression(node->statement)) return objectAlignment(last);
   if (node->kind != enk_operation) return alignmentOf(node->type);
   const il_expr_node* operand = node->operands;
   switch (node->op) {
@@ -256,7 +267,29 @@ static unsigned objectAlignment(const il_expr_node* node) {
     default: return alignmentOf(node->type);
   }
 }
-unsigned T2lExprTranslator::alignmentOfObject(const il_expr_node* node) { return objectAlignment(node); }
+
+static bool isVolatileObject(const il_expr_node* node) {
+  if (node->kind == enk_variable) return is_volatile_or_has_volatile_class_type(node->variable->type);
+  if (node->kind == enk_statement) {
+    const il_expr_node* last = lastExpression(node->statement);
+    return last && isVolatileObject(last);
+  }
+  if (is_volatile_or_has_volatile_class_type(node->type)) return true;
+  if (node->kind != enk_operation) return false;
+  const il_expr_node* operand = node->operands;
+  switch (node->op) {
+    case eok_parens: case eok_dot_field: return isVolatileObject(operand);
+    case eok_comma: return isVolatileObject(operand->next);
+    case eok_indirect: case eok_ref_indirect: case eok_subscript: case eok_points_to_field:
+      return isPointerToVolatile(operand->type);
+    default: return false;
+  }
+}
+
+AggregateSource T2lExprTranslator::sourceOf(const il_expr_node* node) {
+  if (!isPassedIndirectly(node->type)) return {};
+  return {objectAlignment(node), isVolatileObject(node)};
+}
 
 // What a pointer points to, an element of an array, a member. `base`: the pointer, or the structure's address.
 ExprValue T2lExprTranslator::objectBehind(const il_expr_node* node, llvm::Value* base) {

@@ -158,9 +158,9 @@ void T2lFunctionTranslator::emitComputedJump(llvm::Value* address) {
   builder.startDeadBlock();
 }
 
-void T2lFunctionTranslator::emitReturn(llvm::Value* value) {
+void T2lFunctionTranslator::emitReturn(llvm::Value* value, AggregateSource source) {
   const il_type* type = skip_typerefs(routine->type)->return_type;
-  if (value && returnValue) builder.assign({returnValue, alignmentOf(type), false}, value, type);
+  if (value && returnValue) builder.assign({returnValue, alignmentOf(type), false}, value, type, source);
   builder.emitBranch(returnBlock);
   builder.startDeadBlock();
 }

@@ -27,7 +27,7 @@ class T2lFunctionTranslator {
   void emitLabel(const fe::il_label* label);
   // goto *address: the address of a label is its number, and the jump chooses among those whose address is taken.
   void emitComputedJump(llvm::Value* address);
-  void emitReturn(llvm::Value* value);
+  void emitReturn(llvm::Value* value, AggregateSource source);
 
   // A variable's address; its slot is made at its declaration or its first use, whichever comes first.
   llvm::Value* slotForVariable(fe::il_variable* variable);

@@ -27,7 +27,7 @@ void T2lExprTranslator::initialize(const ExprValue& object, const il_type* type,
     case dik_constant: case dik_nonconstant_aggregate: return initialize(object, type, init->constant);
     case dik_expression: {
       llvm::Value* value = rvalueOf(init->expr);
-      if (value) builder.assign(object, value, type, alignmentOfObject(init->expr));
+      if (value) builder.assign(object, value, type, sourceOf(init->expr));
       return;
     }
     default: translator.unexpected("this initialization");
@@ -78,7 +78,7 @@ void T2lExprTranslator::storeDynamicParts(const ExprValue& object, const il_type
       }
       part.alignment = unsigned(llvm::MinAlign(object.alignment, offset));
       if (i) {                         // [0 ... 3] = n++ counts once
-        builder.assign(part, builder.loadValue(first, partType), partType, first.alignment);
+        builder.assign(part, builder.loadValue(first, partType), partType, {first.alignment, first.isVolatile});
       } else if (c.element->kind == ck_aggregate && isPassedIndirectly(partType)) {
         storeDynamicParts(part, partType, c.element);
       } else {

@@ -49,7 +49,7 @@ void T2lStatementTranslator::translateReturn(const il_statement* statement) {
   const il_type* type = skip_typerefs(function.routine->type)->return_type;
   if (!statement->expr && statement->dynamic_init && function.returnValue)
     expressions.initialize({function.returnValue, alignmentOf(type), false}, type, statement->dynamic_init);
-  function.emitReturn(value);
+  function.emitReturn(value, value ? expressions.sourceOf(statement->expr) : AggregateSource());
 }
 
 void T2lStatementTranslator::translateBlock(const il_statement* statement) {

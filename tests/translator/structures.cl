@@ -53,3 +53,24 @@ kernel void members(global int* out) {
   out[13] = list[2];
   out[14] = list[0];
 }
+
+// Copies of members go by the place that they come from: whatever its alignment is, and each time when it is volatile.
+// RUN: %run -o -O3 -k copies %s i32[2]:0 | FileCheck --check-prefix=COPIES %s
+// RUN: %ir --march=gpu %s | sed -n '/^define.*@polled/,/^}/p' | grep -c 'memcpy.*i1 true' | grep -x 3
+// COPIES: i32[]:5,14
+struct Pair { float4 v, w; };
+struct __attribute__((packed)) Holder { char c; struct Pair pair; };
+__attribute__((noinline)) struct Pair held(private struct Holder* h, int i) { return h[i].pair; }
+__attribute__((noinline)) float4 sum(private struct Holder* h) { return ({ h[1].pair; }).v + ({ h[1].pair; }).w; }
+kernel void copies(global int* out) {
+  struct Holder h[2] = {{0}};
+  h[1].pair.v = 9;
+  h[1].pair.w = 5;
+  out[0] = held(h, 1).w.y;
+  out[1] = sum(h).x;
+}
+struct S polled(volatile struct S* p) {
+  struct S first = *p, second;
+  second = p[1];
+  return first.v ? second : *p;
+}
