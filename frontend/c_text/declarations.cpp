@@ -170,6 +170,14 @@ std::string c_gen_state::local_declaration(const il_type* type, const std::strin
   return declaration(type, calls_setjmp ? "volatile " + name : name, true);
 }
 
+// Not of what is reached by its address, also here. C++ of today has no such word.
+std::string c_gen_state::register_text(const il_variable* variable) const {
+  if (variable->register_code) return "register ";
+  if (variable->storage_class != sc_register || !is_c) return "";
+  if (!variable->is_address_taken && !is_array_or_class_type(variable->type)) return "register ";
+  return annotates ? "/*register*/ " : "";
+}
+
 void c_gen_state::define_routine(il_routine* routine) {
   const il_scope* body = function_scope_of_routine(routine);
   const il_type* type = skip_typerefs(routine->type);
@@ -207,7 +215,7 @@ void c_gen_state::define_routine(il_routine* routine) {
       declaration(type->return_type, convention_text(type) + entity_name(routine) + parameter_list(type, body));
   if (!type->routine_supplement->is_prototyped)
     for (const il_variable* p = body->parameters; p; p = p->next)
-      head += " " + local_declaration(p->type, entity_name(p)) + ";";
+      head += " " + register_text(p) + local_declaration(p->type, entity_name(p)) + ";";
   text.insert(head_place, head);
   string_arrays.clear();
   function_variables.clear();
@@ -254,7 +262,7 @@ void c_gen_state::declare_variable(il_variable* variable, bool declares, bool de
   const size_t start = text.size();
   if (variable->storage_class == sc_static) put_str("static ");
   else if (variable->storage_class == sc_extern || (value && !defines)) put_str("extern ");
-  else if (variable->register_code) put_str("register ");
+  else put_str(register_text(variable));
   const bool may_be_repeated = variable->may_be_repeated || variable->is_selectany;
   put_linker_words(*variable, may_be_repeated && defines);
   if (variable->is_weak) put_str("__attribute__((weak)) ");

@@ -144,7 +144,7 @@ std::string c_gen_state::parameter_list(const il_type* type, const il_scope* bod
   const auto add = [&](const std::string& parameter) { text += (text.empty() ? "" : ", ") + parameter; };
   if (body) {
     for (const il_variable* p = body->parameters; p; p = p->next)
-      add(routine.is_prototyped ? local_declaration(p->type, entity_name(p)) : entity_name(p));
+      add(routine.is_prototyped ? register_text(p) + local_declaration(p->type, entity_name(p)) : entity_name(p));
   } else if (routine.is_prototyped) {
     for (const il_param_type* p = routine.param_types; p; p = p->next)
       add(declaration(p->type, p->name && !file_names.count(p->name) ? without_keyword(p->name) : ""));

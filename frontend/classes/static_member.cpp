@@ -186,6 +186,7 @@ void define_static_data_member(decl_parse_state& state, locator& name) {
   const int32_t depth = scopes.scope_depth;
   push_scopes_around(variable, outside_class);
   if (!is_constructed && !has_value) {
+    check_completeness(state, name, false);
     check_for_missing_initializer(s, variable->type);
   } else if (is_constructed) {
     initialize_variable(variable, name.position, state.deduced_type);

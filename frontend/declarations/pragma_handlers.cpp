@@ -185,7 +185,8 @@ void ident(const pending_pragma& pragma, const pragma_target&, pragma_tokens& to
   tokens.quiet = true;
 }
 
-void once(const pending_pragma&, const pragma_target&, pragma_tokens&) {
+void once(const pending_pragma& pragma, const pragma_target&, pragma_tokens& tokens) {
+  tokens.begin(pragma);
   if (input_stack.files.empty() || !input_stack.top().is_include) return;
   input_stack.top().guard_state = igs_once;
   input_stack.top().history->is_once = true;
@@ -210,6 +211,7 @@ void stdc_state(const pending_pragma& pragma, const pragma_target&, pragma_token
   if (!tokens.require_name(state, msg_exp_stdc_pragma_state, diag.strict_mode_severity)) return;
   if (state != "ON" && state != "OFF" && state != "DEFAULT")
     return diag_at(diag.strict_mode_severity, msg_exp_stdc_pragma_state, tokens.name_position);
+  tokens.quiet = false;
   *variable = state == "ON" ? stdc_on : state == "OFF" ? stdc_off : stdc_default;
   add_pragma_to_il(pragma, false)->byte_value = *variable;
 }
@@ -360,7 +362,7 @@ void comment(const pending_pragma& pragma, const pragma_target&, pragma_tokens& 
   std::string kind;
   if (!tokens.require(tok_lparen, msg_exp_lparen) || !tokens.require_name(kind)) return;
   if (kind != "compiler" && kind != "exestr" && kind != "lib" && kind != "linker" && kind != "user") {
-    error_at(msg_unknown_pragma_comment, pragma.position, kind.c_str());
+    error_at(msg_unknown_pragma_comment, tokens.name_position, kind.c_str());
     tokens.quiet = true;
     return;
   }
@@ -400,7 +402,7 @@ void conform(const pending_pragma& pragma, const pragma_target&, pragma_tokens& 
       !tokens.require_name(kind, msg_unknown_conformance_kind, sev_warning))
     return;
   if (kind != "forScope") {
-    warning_at(msg_unknown_conformance_kind, pragma.position);
+    warning_at(msg_unknown_conformance_kind, tokens.name_position);
     tokens.quiet = true;
     return;
   }
@@ -442,7 +444,7 @@ void conform(const pending_pragma& pragma, const pragma_target&, pragma_tokens& 
   if (action == "on" || action == "off") {
     scope.curr = action == "on" ? for_scope_state::standard : for_scope_state::old;
   } else if (!action.empty()) {
-    warning_at(msg_exp_on_or_off, pragma.position);
+    warning_at(msg_exp_on_or_off, tokens.name_position);
     tokens.quiet = true;
     return;
   }
@@ -451,24 +453,31 @@ void conform(const pending_pragma& pragma, const pragma_target&, pragma_tokens& 
 
 void include_alias(const pending_pragma& pragma, const pragma_target&, pragma_tokens&) {
   const char* p = pragma.text;
-  auto name = [&](std::string& text) {
-    while (*p == ' ' || *p == '\t') ++p;
-    char close = *p == '<' ? '>' : *p == '"' ? '"' : 0;
-    const char* end = close ? strchr(p + 1, close) : nullptr;
-    if (!end) return error_at(msg_exp_file_name, pragma.position), false;
-    text.assign(p, end + 1);
-    for (p = end + 1; *p == ' ' || *p == '\t';) ++p;
-    return true;
+  auto skip_blanks = [&] { while (*p == ' ' || *p == '\t') ++p; };
+  auto fail = [&](message_id m, int sev = sev_error) {
+    const source_position& start = pragma.text_position;
+    diag_at(sev, m, {start.seq, uint16_t(start.column + (p - pragma.text))});
+    return false;
   };
   auto require = [&](char c, message_id missing, int sev = sev_error) {
-    return *p == c ? (++p, true) : (diag_at(sev, missing, pragma.position), false);
+    skip_blanks();
+    return *p == c ? (++p, true) : fail(missing, sev);
   };
-  std::string from, to;
-  while (*p == ' ' || *p == '\t') ++p;
-  if (!require('(', msg_exp_lparen, sev_warning) || !name(from) || !require(',', msg_exp_comma) || !name(to) ||
-      !require(')', msg_exp_rparen))
-    return;
-  if (from[0] != to[0]) return error_at(msg_include_alias_delimiters_differ, pragma.position);
+  auto name = [&](std::string& text) {
+    skip_blanks();
+    const char close = *p == '<' ? '>' : *p == '"' ? '"' : 0, *end = close ? strchr(p + 1, close) : nullptr;
+    if (!end || end == p + 1) return fail(msg_exp_file_name);
+    if (!text.empty() && text[0] != *p) return fail(msg_include_alias_delimiters_differ);
+    text.assign(p, end + 1);
+    p = end + 1;
+    return true;
+  };
+  std::string from;
+  if (!require('(', msg_exp_lparen, sev_warning) || !name(from) || !require(',', msg_exp_comma)) return;
+  std::string to = from;
+  if (!name(to) || !require(')', msg_exp_rparen)) return;
+  skip_blanks();
+  if (*p) fail(msg_extra_text_in_directive);
   if (is_traced("include_alias"))
     fprintf(diag.debug_output_file, "Creating include alias for %s to %s\n", from.c_str(), to.c_str());
   directives.include_aliases[from] = to.substr(1, to.size() - 2);

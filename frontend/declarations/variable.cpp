@@ -249,6 +249,8 @@ bool takes_braces(il_type* type) {
          (is_array_type(type) || is_class_type(type));
 }
 
+} // namespace
+
 void check_completeness(decl_parse_state& state, const locator& name, bool is_tentative) {
   il_variable* variable = state.symbol->variable;
   if (name.is_error || !is_incomplete_type(variable->type) || is_error_type(variable->type)) {
@@ -262,8 +264,6 @@ void check_completeness(decl_parse_state& state, const locator& name, bool is_te
   if (!is_unknown(variable->type)) error_at(msg_incomplete_type_not_allowed, name.position);
   variable->type = state.declared_type = error_type();
 }
-
-} // namespace
 
 // `int i(t...)`, at the ")", and t has no elements: a 0 takes their place.
 static void put_zero(const il_type* type) {

@@ -190,7 +190,8 @@ void scan_prefix_operator(operand& op, uint32_t) {
   token_kind token = lex.curr_token;
   source_position at = lex.curr_token_position;
   get_token();
-  if (token == tok_amp && is_cplusplus() && scan_address_of_member(op)) return; // no object is there
+  if (token == tok_amp && is_cplusplus() && scan_address_of_member(op))  // no object is there
+    return set_operand_positions(op, at, op.end_position, &at);
   scan_expr(op, prec_unary, token == tok_incr || token == tok_decr ? uint32_t(sf_keep_property) : 0);
   source_position end = op.end_position;
   build_prefix_operator({token, at, op, nullptr});

@@ -61,15 +61,26 @@ static bool can_initialize(const operand& op, const il_field* member) {
                                       is_void_type(skip_typerefs(member->type)->pointed_type));
 }
 
+static il_field* transparent_union_conversion_possible(const operand& op, il_field* member) {
+  traced t(3, "transparent_union_conversion_possible");
+  while (member && !can_initialize(op, member)) member = member->next;
+  return member;
+}
+
+// int * for const int *
+static il_field* transparent_union_conversion_possible_less(const operand& op, il_field* member) {
+  traced t(3, "transparent_union_conversion_possible_less");
+  while (member && !interchangeable_types(op.type, member->type)) member = member->next;
+  return member;
+}
+
 bool convert_to_transparent_union(operand& op, il_type* type) {
-  traced t(3, "prep_transparent_union_conversion_operand");
   if (op.kind == ok_error || f_types_are_compatible(op.type, type, cf_ignore_qualifiers)) return false;
   il_field* const members = skip_typerefs(type)->first_field;
-  il_field* member = members;
-  while (member && !can_initialize(op, member)) member = member->next;
-  if (!member)                                           // int * for const int *
-    for (member = members; member && !interchangeable_types(op.type, member->type);) member = member->next;
+  il_field* member = transparent_union_conversion_possible(op, members);
+  if (!member) member = transparent_union_conversion_possible_less(op, members);
   if (!member) return false;
+  traced t(3, "prep_transparent_union_conversion_operand");
   prep_initializer_operand(op, member->type, msg_arg_incompatible_with_param);
   if (op.kind != ok_error) make_union_operand(op, rvalue_type_of(type), member);
   return true;

@@ -64,18 +64,27 @@ static std::set<std::string> members_of(const il_type* type) {
     if (base->is_direct && base->derivations)
       members.insert(linker_name(base->type, iek_type) + " base " + std::to_string(base->derivations->access));
   const il_scope* scope = type->class_supplement->class_scope;
-  for (const il_type* own = scope ? scope->types.first : nullptr; own; own = own->next)
+  for (const il_type* own = scope ? scope->types.first : nullptr; own; own = own->next) {
+    if (own->kind == tk_typeref && own->name) add(own->name, own);
     for (const il_constant* value = is_enum_type(own) && is_unnamed(own) ? own->enumerators : nullptr; value;
          value = value->next)
       members.insert(std::string(value->name) + " = " + std::to_string(value->integer_value));
+  }
   std::set<const il_routine*> copies;
   for (const il_routine* function = scope ? scope->routines.first : nullptr; function; function = function->next) {
     copies.insert(function->next_copy);
     if (!function->is_compiler_generated && !function->template_args && !copies.count(function))
-      add(overload_name(function), function, function->is_virtual + 2 * function->is_explicit_ctor);
+      add(overload_name(function), function, function->is_virtual + 2 * function->is_explicit_ctor + 4 * function->is_pure_virtual);
   }
   for (const il_variable* variable = scope ? scope->variables.first : nullptr; variable; variable = variable->next)
     add(linker_name(variable, iek_variable), variable);
+  for (const il_using_decl* use = scope ? scope->using_decls.first : nullptr; use; use = use->next)
+    if (const char* name = static_cast<const source_corresp*>(use->entity)->name)
+      members.insert(std::string(name) + " used " + std::to_string(use->access));
+  for (const il_routine_list_entry* f = type->class_supplement->friend_routines; f; f = f->next)
+    if (!f->routine->template_args) members.insert(linker_name(f->routine, iek_routine) + " friend");
+  for (const il_class_list_entry* f = type->class_supplement->friend_classes; f; f = f->next)
+    members.insert(linker_name(f->class_type, iek_type) + " friend");
   return members;
 }
 

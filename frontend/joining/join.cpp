@@ -561,6 +561,8 @@ void joined_names::join(const il_state& other, const std::vector<int32_t>& bodie
   for (const type_pairs::pair& p : pairs.all()) {
     // In C++, a name with linkage means the same everywhere.
     const bool has_linkage = is_cplusplus() && is_tag(p.type) && !is_unnamed(p.type);
+    const bool is_member = p.type->kind == tk_typeref && p.type->is_class_member;
+    if (is_member && p.differs) report_incompatible_decl(declaration(p.type), declaration(p.partner));
     if (has_linkage && (p.differs || have_other_members(p.type, p.partner)))
       report_incompatible_decl(declaration(p.type), declaration(p.partner));
     if (!p.is_refuted || has_linkage) join_types(p.type, p.partner);

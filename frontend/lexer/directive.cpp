@@ -407,7 +407,7 @@ void process_undef() {
     if (job.xref_file) record_symbol_reference(su_reference, macro, at, false);
     bool is_protected = macro->macro->is_protected, gnu = is_gnu_mode();
     if (is_protected && !gnu)
-      diag_at(opt.microsoft_mode ? sev_warning : sev_soft_error, msg_undef_of_predefined_name, error_position);
+      diag_at(opt.microsoft_mode ? sev_warning : sev_soft_error, msg_undef_of_predefined_name, at);
     if (!is_protected || gnu || opt.microsoft_mode) remove_symbol(macro);
   }
   check_end_of_conditional_directive();

@@ -7,6 +7,7 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
+#include "frontend/il/display.h"
 #include "frontend/il/make_type.h"
 #include "frontend/lexer/lexer.h"
 #include "frontend/lexer/literal.h"
@@ -187,11 +188,17 @@ void trace_token(bool from_cache) {
     if (trace.debug_tracing && debug_flag_is_set("tokens")) fprintf(out, "%s\n", curr_token_text().c_str());
     return;
   }
-  fprintf(out, "get_token%s: pos = %u/%2d, %-10s, \"%s\"", from_cache ? " (from cache)" : "",
-          lex.curr_token_position.seq, lex.curr_token_position.column, token_kind_names[lex.curr_token],
-          curr_token_text().c_str());
-  if (trace.debug_level >= 5 && lex.curr_token_start) fprintf(out, " (%u bytes)", lex.curr_token_length);
-  fputs(lex.curr_token_is_inert ? " (inert)\n" : "\n", out);
+  fprintf(out, "get_token%s: pos = %u/%2d, %-10s", from_cache ? " (from cache)" : "", lex.curr_token_position.seq,
+          lex.curr_token_position.column, token_kind_names[lex.curr_token]);
+  const bool has_text = lex.curr_token_start && lex.curr_token_length;
+  if (has_text) fprintf(out, ", \"%.*s\"", int(lex.curr_token_length), lex.curr_token_start);
+  if (has_text && trace.debug_level >= 5) fprintf(out, " (%u bytes)", lex.curr_token_length);
+  if (lex.curr_token_is_inert) fputs(" (inert)", out);
+  if (has_constant(lex.curr_token) && !lex.pp_token_mode) {
+    fputs(", ", out);
+    db_constant(&lex.curr_token_constant);
+  }
+  fputc('\n', out);
 }
 
 token_kind partner_of(token_kind open) {

@@ -126,7 +126,8 @@ void pragma_tokens::begin(const pending_pragma& pragma) {
 
 void pragma_tokens::end() {
   if (!has_begun_) return;
-  if (!quiet && lex.curr_token != tok_end_of_source) error_here(msg_extra_text_in_directive);
+  if (!quiet && lex.curr_token != tok_end_of_source)
+    error_at(msg_extra_text_in_directive, lex.curr_token_position);
   while (!scan.layers[scan.depth - 1].stops) pop_layer();
   pop_layer();
   static_cast<current_token&>(lex) = outer_token_;

@@ -16,6 +16,10 @@ enum token_kind : uint16_t {
 };
 extern const char* const token_kind_names[tok_last + 1]; // display texts
 bool token_kind_is_word(token_kind kind);                // a keyword that may stand for a name
+inline bool has_constant(token_kind kind) {
+  return (kind >= tok_float_constant && kind <= tok_string_literal) || kind == tok_uuid || kind == tok_true ||
+         kind == tok_false;
+}
 inline bool opens_bracket(token_kind kind) { return kind == tok_lparen || kind == tok_lbracket || kind == tok_lbrace; }
 inline bool closes_bracket(token_kind kind) { return kind == tok_rparen || kind == tok_rbracket || kind == tok_rbrace; }
 
@@ -132,6 +136,15 @@ void flush_tokens_with_stop_tokens(const stop_token_set& stop, bool warn);
 void flush_until_matching_token();                       // from an opening bracket to its partner
 
 // Token caches.
+class cache_scan {                                       // While tokens are kept for later, __if_exists stays one of them:
+ public:                                                 // what exists is known when they are read.
+  cache_scan() { lex.in_token_cache_scan = true; }
+  ~cache_scan() { lex.in_token_cache_scan = outer_; }
+  cache_scan(const cache_scan&) = delete;
+
+ private:
+  const bool outer_ = lex.in_token_cache_scan;
+};
 void cache_curr_token(token_cache& cache);
 void terminate_token_cache(token_cache& cache);          // an end of source behind its tokens
 void discard_token_cache(token_cache& cache);

@@ -19,12 +19,6 @@
 namespace fe {
 namespace {
 
-bool has_constant(token_kind kind) {
-  return kind == tok_float_constant || kind == tok_fixed_point_constant || kind == tok_int_constant ||
-         kind == tok_char_constant || kind == tok_string_literal || kind == tok_uuid || kind == tok_true ||
-         kind == tok_false;
-}
-
 cached_token* alloc_cached_token() {
   cached_token* token = lex.avail_cached_tokens;
   if (token) lex.avail_cached_tokens = token->next;
@@ -134,9 +128,9 @@ void db_token_cache(const token_cache& cache) {
   fprintf(out, "token cache\ntoken_count: %u\npragma_count: %u\n", tokens, pragmas);
   uint32_t number = 0;
   for (const cached_token* t = cache.first; t; t = t->next) {
-    fprintf(out, "Token %u:\n  kind: %s %.*s\n  sequence_number: %u\n  extra_info_kind: %s\n", number++,
-            token_kind_names[t->kind], int(t->spelling_length), t->spelling ? t->spelling : "", t->sequence_number,
-            kVariants[t->variant]);
+    fprintf(out, "Token %u:\n  kind: %s%s%s\n  sequence_number: %u\n  extra_info_kind: %s\n", number++,
+            token_kind_names[t->kind], t->variant == ctv_identifier ? " " : "",
+            t->variant == ctv_identifier ? t->locator.header->name : "", t->sequence_number, kVariants[t->variant]);
     for (const pending_pragma* p = t->variant == ctv_pragma ? t->pragmas : nullptr; p; p = p->next)
       fprintf(out, "  Pragma: %s\n", p->text);
   }
@@ -309,6 +303,7 @@ bool curr_token_is_identifier_named(const char* text) {
 // --- Caching streams ---
 
 void cache_token_stream_until_matching_token(token_cache& cache) {
+  const cache_scan scan_of_cache;
   int nesting = 0;
   do {
     if (opens_bracket(lex.curr_token)) ++nesting;
@@ -334,15 +329,13 @@ bool skip_replayed_group() {
 }
 
 void cache_token_stream(token_cache& cache, const stop_token_set& stop) {
-  bool saved = lex.in_token_cache_scan;
-  lex.in_token_cache_scan = true;
+  const cache_scan scan_of_cache;
   while (lex.curr_token != tok_end_of_source && !stop.counts[lex.curr_token]) {
     if (opens_bracket(lex.curr_token)) cache_token_stream_until_matching_token(cache);
     if (lex.curr_token == tok_end_of_source) break;
     cache_curr_token(cache);
     get_token();
   }
-  lex.in_token_cache_scan = saved;
   error_position = lex.curr_token_position;
 }
 

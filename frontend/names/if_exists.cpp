@@ -1,7 +1,5 @@
 // Microsoft's __if_exists(A::x) { ... }: the tokens in the braces are there when the name is declared. Behind
 // __if_not_exists they are when it isn't.
-#include <utility>
-
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
 #include "frontend/names/qualified_name.h"
@@ -41,14 +39,13 @@ void keep_or_drop_tokens() {
   --stop_count(tok_lbrace);
   token_cache block{};
   if (required_token_no_advance(tok_lbrace, msg_exp_lbrace)) {
-    const bool outer = std::exchange(lex.in_token_cache_scan, true);  // what the block declares may count behind it
+    const cache_scan scan;             // what the block declares may count behind it
     get_token();
     stop_token_set end{};
     end.counts[tok_rbrace] = 1;
     cache_token_stream(block, end);
     if (lex.curr_token == tok_rbrace) get_token();
     else error_here(msg_exp_rbrace);
-    lex.in_token_cache_scan = outer;
   }
   if (exists == is_wanted) rescan_cached_tokens(block);
   else discard_token_cache(block);

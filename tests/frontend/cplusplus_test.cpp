@@ -1121,8 +1121,15 @@ TEST(CPlusPlus, MicrosoftsWords) {
           __if_exists(A::x) { int a; } __if_not_exists(A::x) { int b; } __if_exists(N::x) { int c; }
           __if_not_exists(b) { int d; } int *p[] = {&a, &d, &__identifier(new)}; void *f() { return _alloca(s); }
           int *q[] = {&b, &c};
-          typedef char n[sizeof(__LPREFIX("a") L"b" L"c") == 4 * sizeof(wchar_t) ? 1 : -1]; void i(int x) { __noop(x); })",
+          typedef char n[sizeof(__LPREFIX("a") L"b" L"c") == 4 * sizeof(wchar_t) ? 1 : -1]; void i(int x) { __noop(x);
+          const wchar_t *both = "a" __LPREFIX(__FUNCTION__) __FUNCTION__ __LPREFIX("b"); })",
        "1:1041 1:20 5:20 5:20"},
+      {R"(struct A { int a; }; struct B { int b; };
+          template <class T> struct C { __if_exists(T::a) { int a; C(int); } __if_not_exists(T::a) { int b; }
+            int f(T *t) { __if_exists(T::a) { return t->a; } __if_not_exists(T::a) { return t->b; } } static int g(T *); };
+          template <class T> int C<T>::g(T *t) { int x = t->a; __if_exists(x) { return x; } __if_exists(y) { return y; } }
+          int f(A *a, B *b) { C<A> c(1); C<B> d; d.b = c.a = 1; return c.f(a) + d.f(b) + c.g(a); })",
+       ""},
       {R"(struct A { virtual void f() = 0; void g(); }; struct C { virtual void f() = 0; }; struct Z { virtual void f(); };
           struct B : A, C { void A::f() {} void C::f() {} } b; void h() { b.f(); }
           struct D : A, C { void A::f() {} void Z::f() {} void A::g() {} } d;)",

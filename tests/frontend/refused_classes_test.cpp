@@ -723,6 +723,7 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:418", "struct B { B(int); }; struct A { A(B); }; A a(0); const A &b(0);"},
       {"1:146", "enum E { e }; typedef int I; void f(E x, I i) { i.~I(); x.~I(); }"},
       {"1:436", "void g(int *const &); void f(int *__restrict__ a, int *b) { g(a); g(b); }"},
+      {"1:70", "struct X; struct S { static X x; static int a[]; }; X S::x; int S::a[2];"},
       {"1:1100w 1:418", "union U { int i; } __attribute__((transparent_union)); void g(U); void f() { g(1); }"},
       {"1:333", "class A { ~A(); public: int x; }; int f() { return (A){1}.x; }"},
       {"1:289", "struct A { }; struct B : A { }; struct C : A, B { }; void f(A *); void f(void *); void g(C *c) { f(c); }"},
