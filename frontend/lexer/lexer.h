@@ -12,6 +12,7 @@
 // Inside inserted text a zero byte and a code are a mark:
 //     sep    a place where two tokens must not grow together
 //     inert  the identifier behind it was met while its macro was being expanded: it never is again
+//     held   the identifier behind it isn't expanded here, but where the text goes
 //     end    the end of the text
 //
 // Three ways to read, each on top of the one before:
@@ -26,14 +27,14 @@
 
 namespace fe {
 
-enum text_mark : char { mark_end = 3, mark_sep = 4, mark_inert = 5 };
+enum text_mark : char { mark_end = 3, mark_sep = 4, mark_inert = 5, mark_held = 8 };
 
 struct pp_token {
   token_kind kind;
   const char *start, *end;             // its text; `end` is one past the last character
   symbol_header* header;               // of an identifier
   bool blank_before, comment_before;
-  bool is_inert;
+  bool is_inert, is_held;
   bool from_macro;                     // lies in inserted text
 };
 

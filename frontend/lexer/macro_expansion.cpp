@@ -46,7 +46,7 @@ void append_token(std::string& text, const pp_token& t, const char*& previous_en
     if (t.blank_before) text += ' ';
     else if (t.start != previous_end && !opt.old_style_preprocessing) append_mark(text, mark_sep);
   }
-  if (t.is_inert) append_mark(text, mark_inert);
+  if (t.is_inert && !t.is_held) append_mark(text, mark_inert);
   text.append(t.start, t.end);
   previous_end = t.end;
 }
@@ -68,8 +68,9 @@ uint32_t line_of(const pp_token& name) {
 }
 
 // arguments: '(' token* (',' token*)* ')'
-// Reads "(...)" behind a function-like macro's name.
-void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
+// Reads "(...)" behind a function-like macro's name. False: Microsoft's compilers leave the invocation as it is where
+// an argument ends in it, for the ")" may come when that one is in its place.
+bool collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
   const macro_def& def = *macro->macro;
   source_position start = scan.invocation_position;
   const bool swallows_commas = opt.microsoft_mode && opt.microsoft_bugs && opt.microsoft_version < 1310;     // f(,a)
@@ -84,6 +85,8 @@ void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
     for (int nesting = 0;;) {
       next_raw_token(t);
       if (t.kind == tok_end_of_source || t.kind == tok_newline) {
+        if (scan.argument_depth && opt.microsoft_bugs && t.kind == tok_end_of_source)
+          return append_mark(argument.raw, mark_end), false;
         error_at(msg_exp_rparen, position_of(t));
         error_at(msg_unterminated_macro_call, start);
         closed = true;
@@ -131,6 +134,18 @@ void collect_arguments(symbol* macro, std::vector<macro_argument>& arguments) {
     arguments.back().is_missing = true;
   }
   count_records(tr_macro_arg, sizeof(macro_argument), arguments.size());
+  return true;
+}
+
+// "f(1, 2", and f isn't expanded before it is read again.
+void put_back_invocation(const symbol* macro, const std::vector<macro_argument>& arguments) {
+  std::string text;
+  append_mark(text, mark_held);
+  text += macro->header->name;
+  for (const macro_argument& argument : arguments)
+    text.append(&argument == &arguments[0] ? "(" : ",").append(argument.raw, 0, text_length(argument.raw));
+  count_text(text.size());
+  insert_text(text);
 }
 
 // argument: token*
@@ -203,14 +218,15 @@ void delete_comma(std::string& text, size_t start) {
   if (end > start && text[end - 1] == ',') text.resize(end - 1);
 }
 
-// L ## __FUNCTION__, which isn't known before it's parsed, becomes an operator in Microsoft's dialect.
-bool becomes_wide_name(const std::string& text, const std::string& raw) {
+// L ## __FUNCTION__, which isn't known before it's parsed, becomes an operator in Microsoft's dialect. Gives the name's
+// length, or 0.
+size_t length_of_wide_name(const std::string& text, const std::string& raw) {
   const size_t size = text.size();
   if (!opt.microsoft_mode || opt.microsoft_version < 1300 || !size || text.back() != 'L' ||
       (size > 1 && is_identifier_char(text[size - 2])))
-    return false;
-  const std::string name = raw.substr(0, text_length(raw));
-  return name == "__FUNCTION__" || name == "__FUNCDNAME__" || name == "__FUNCSIG__";
+    return 0;
+  const std::string name(raw.begin(), std::find_if_not(raw.begin(), raw.end(), is_identifier_char));
+  return name == "__FUNCTION__" || name == "__FUNCDNAME__" || name == "__FUNCSIG__" ? name.size() : 0;
 }
 
 void build_replacement(const macro_def& def, std::vector<macro_argument>& arguments, text_layer& layer) {
@@ -240,9 +256,10 @@ void build_replacement(const macro_def& def, std::vector<macro_argument>& argume
       case rk_paste: continue;
       case rk_raw_argument: {
         const std::string& raw = arguments[item.param].raw;
-        if (after_paste && becomes_wide_name(text, raw)) {
+        if (const size_t name = after_paste ? length_of_wide_name(text, raw) : 0) {
           text.pop_back();
-          text += "__LPREFIX(" + raw.substr(0, text_length(raw)) + ")";
+          text += "__LPREFIX(" + raw.substr(0, name) + ")";
+          text.append(raw, name, text_length(raw) - name);
           break;
         }
         size_t skipped = after_paste && raw[0] == 0 && raw[1] == mark_inert ? 2 : 0;
@@ -397,8 +414,9 @@ bool expand_macro(symbol* macro, pp_token& name) {
   std::vector<macro_argument> arguments;
   if (!def.is_object_like) {
     hold_output(true);
-    collect_arguments(macro, arguments);
+    const bool is_whole = collect_arguments(macro, arguments);
     hold_output(false);
+    if (!is_whole) return put_back_invocation(macro, arguments), true;
     trace_arguments("raw", def, arguments, &macro_argument::raw);
     for (uint32_t i = 0; i < def.param_count; ++i)
       if (def.params[i].needs_expansion) expand_argument(arguments[i]);

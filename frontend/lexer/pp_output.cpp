@@ -137,6 +137,12 @@ void output_instead(const std::string& text) {
   pp_output.copied = scan.line_end;
 }
 
+void output_between(const std::string& line) {
+  if (pp_output.last != '\n') put("\n");
+  put(line + '\n');
+  pp_output.next_seq = lex.curr_seq_number - 1000;         // what follows says where it stands
+}
+
 void output_token(const pp_token& t) {
   if (pp_output.on_hold || scan.argument_depth || scan.newline_is_token) return;
   synchronize();

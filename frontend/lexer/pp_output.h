@@ -42,6 +42,7 @@ void output_until(const char* p, bool to_line_end);      // what follows is repl
 void resume_output(bool after_comment);                  // from the cursor on
 void resume_output_at(const char* p);
 void hold_output(bool hold);
+void output_between(const std::string& line);            // a directive among a macro's arguments: before the expansion
 void output_instead(const std::string& text);            // of the rest of the line
 
 void output_token(const pp_token& t);                    // of a macro

@@ -194,12 +194,18 @@ void output_expanded_rest() {
 
 }  // namespace
 
-// pragma: identifier (pragma-text | expanded-rest)? skipped-rest
+// pragma: identifier (pragma-text | expanded-rest | rest-of-directive)? skipped-rest
 void pragma_directive(const source_position& at) {
   pp_token t;
   next_raw_token(t);
   if (is_va_args(t)) error_at(msg_va_args_outside_variadic_macro, position_of(t));
   const pragma_row* row = t.kind == tok_identifier ? find_pragma_descriptor(t.header->name) : nullptr;
+  if (writes_text() && pp_output.on_hold && !(row && row->binding == preprocessor)) {
+    const source_position text_at = position_of(scan.cursor);
+    const std::string name = spelling(t), text = rest_of_directive();
+    output_between("#pragma " + name + (row && (row->marks & EXPANDS) ? expanded(text, text_at) : text));
+    return skip_rest_of_directive();
+  }
   if (writes_text()) output_directive();
   if (row && writes_text() && (row->marks & EXPANDS)) output_expanded_rest();
   if (row && (!writes_text() || row->binding == preprocessor)) {

@@ -523,7 +523,7 @@ static const char* skip_comment_of_macro(const char* p) {
 
 void next_raw_token(pp_token& t) {
   const char* p = scan.cursor;
-  t.blank_before = t.comment_before = t.is_inert = false;
+  t.blank_before = t.comment_before = t.is_inert = t.is_held = false;
   t.header = nullptr;
   for (;;) {
     switch (scan.char_class[uint8_t(*p)]) {
@@ -559,7 +559,8 @@ void next_raw_token(pp_token& t) {
           p = scan.cursor;
           continue;
         }
-        t.is_inert = p[1] == mark_inert;
+        t.is_held = p[1] == mark_held;
+        t.is_inert = p[1] == mark_inert || t.is_held;
         p += 2;
         continue;
       case cc_slash:

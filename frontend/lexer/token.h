@@ -136,8 +136,8 @@ void flush_tokens_with_stop_tokens(const stop_token_set& stop, bool warn);
 void flush_until_matching_token();                       // from an opening bracket to its partner
 
 // Token caches.
-class cache_scan {                                       // While tokens are kept for later, __if_exists stays one of them:
- public:                                                 // what exists is known when they are read.
+class cache_scan {  // While tokens are kept, __if_exists stays one of them: what exists is known when they are read.
+ public:
   cache_scan() { lex.in_token_cache_scan = true; }
   ~cache_scan() { lex.in_token_cache_scan = outer_; }
   cache_scan(const cache_scan&) = delete;

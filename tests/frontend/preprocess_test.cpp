@@ -106,6 +106,7 @@ TEST_F(Preprocess, Text) {
       {"#line 7 \"x.h\"\n__LINE__ __FILE__\n# 20\n__LINE__ __FILE__", "7 \"x.h\"\n20 \"x.h\"\n"},
       {"#line 7 \"\\303\\244\"\n__FILE__", "\"\\303\\244\"\n"},       // as #line is written
       {"#define N 4\n#pragma unroll N // c\n#pragma x N", "#pragma unroll 4\n#pragma x N\n"},
+      {"#define N 4\n#define f(x) x\na f(1\n#pragma unroll N\n#pragma x N\n2)", "a \n#pragma unroll 4\n#pragma x N\n1 2\n"},
       {"", ""},
   };
   for (const auto& c : cases) EXPECT_EQ(run(c.source).text, c.expected) << c.source;
@@ -202,9 +203,9 @@ TEST_F(Preprocess, PragmaMessages) {
       {"#pragma start_map_region(\"x\")\n#pragma stop_map_region\n", "--microsoft", ""},
       {"#pragma start_map_region\n", "--microsoft", "warning: expected a \"(\""},
       {"#pragma comment(x)\n", "--microsoft", "type \"x\"\n  #pragma comment(x)\n                  ^"},
-      {"#pragma include_alias(\"a\", <b>)\n", "--microsoft", "\n  #pragma include_alias(\"a\", <b>)\n                             ^"},
+      {"#pragma include_alias(\"a\", <b>)\n", "--microsoft", ", <b>)\n                             ^"},
       {"#pragma once x\n", "--opencl=1.2", "error: extra text after"},
-      {"#pragma OPENCL EXTENSION all : disable x\n", "--opencl=1.2", " : disable x\n                                         ^"},
+      {"#pragma OPENCL EXTENSION all : disable x\n", "--opencl=1.2", "x\n                                         ^"},
       {"#undef __LINE__\n", "--no_gcc", "\n  #undef __LINE__\n         ^"},
       {"#pragma ident \"x\" y\n", "--opencl=1.2", "warning: extra text after"},
       {"#pragma OPENCL EXTENSION 3\n", "--opencl=1.2", "error: expected an identifier"},
@@ -347,6 +348,8 @@ TEST_F(Preprocess, MicrosoftMacros) {
     {"#define F(a, b) [a|b]\n#define E(x) x\n#define G(...) E(F(__VA_ARGS__))\nG(1,2)", "[1|2]\n", ""},
     {"#define S(x) [#x]\nS()", "[]\n", ""},
     {"#define W(x) L ## x L#x\nW(__FUNCTION__)", "__LPREFIX(__FUNCTION__) L\"__FUNCTION__\"\n", ""},
+    {"#define W(x) L ## x\nW(__FUNCTION__ \"x\")", "__LPREFIX(__FUNCTION__) \"x\"\n", ""},
+    {"#define F(x) <x>\n#define O F(1\n#define C(x) [x)]\nC(O)", "[<1>]\n", ""},
     {"#define REM /##/\n#define E(x) x\nE(a REM b) REM c\nd", "a \nd\n", ""},
   };
   for (const auto& c : cases) {
