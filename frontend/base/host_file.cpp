@@ -89,6 +89,12 @@ bool is_directory(const char* name) {
   return stat(name, &facts) == 0 && S_ISDIR(facts.st_mode);
 }
 
+bool is_same_file(const char* name, const char* other_name) {
+  struct stat one, other;
+  return stat(name, &one) == 0 && stat(other_name, &other) == 0 && one.st_dev == other.st_dev &&
+         one.st_ino == other.st_ino;
+}
+
 bool file_modification_time(const char* name, int64_t& time) {
   struct stat facts;
   bool regular = stat(name, &facts) == 0 && S_ISREG(facts.st_mode);

@@ -23,6 +23,7 @@ void remove_file(const char* name);                                  // a catast
 
 bool is_regular_file(const char* name);
 bool is_directory(const char* name);
+bool is_same_file(const char* name, const char* other_name);
 bool file_modification_time(const char* name, int64_t& time);        // false and 0: no regular file
 int64_t file_change_stamp(const char* name);  // differs when the file was written since; 0: no regular file
 std::string file_modification_time_text(const char* name);  // "Wed Jun 30 21:49:08 1993"; empty: no regular file

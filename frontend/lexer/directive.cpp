@@ -270,6 +270,7 @@ std::string read_file_name_operand() {
       scan.cursor = end + 1;
       return std::string(p, end + 1);
     }
+    if (*end == '\n') error_at(msg_missing_closing_quote, position_of(p));
     return "";
   }
   scan.macro_expansion_enabled = true;
@@ -372,7 +373,7 @@ void process_line(bool is_marker) {
   next_pp_token(t);
   if (!at_end(t)) {
     if (t.kind != tok_string_literal || *t.start != '"') {
-      error_at(msg_exp_file_name, position_of(t));
+      error_at(t.kind == tok_error ? problem_of(t) : msg_exp_file_name, position_of(t));
       return skip_rest_of_directive();
     }
     string_literal_builder literal;

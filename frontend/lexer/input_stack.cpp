@@ -60,6 +60,14 @@ bool is_suppressible(const include_history& history) {
          (find_macro_symbol(history.guard_macro) != nullptr) == history.guard_is_ifndef;
 }
 
+// With "#pragma once" a file counts once, however it is reached: as a.h or as lib/../a.h.
+bool is_once_by_other_name(const std::string& name) {
+  const auto last_part = [](const std::string& path) { return std::string_view(path).substr(path.rfind('/') + 1); };
+  for (const auto& [other, history] : input_stack.histories)
+    if (history.is_once && last_part(other) == last_part(name) && is_same_file(other.c_str(), name.c_str())) return true;
+  return false;
+}
+
 void resume_source_file(input_stack_entry& file) {
   add_seq_number_lookup_entry(file.current_source_file, scan.seq_number_last_read + 1, file.line_number + 1);
 }
@@ -123,7 +131,8 @@ std::vector<std::string> include_suffixes() {
 bool try_name(const std::string& name, found_file& found) {
   auto try_one = [&](const std::string& candidate) {
     const auto history = input_stack.histories.find(candidate);
-    const bool is_suppressed = history != input_stack.histories.end() && is_suppressible(history->second);
+    const bool is_suppressed = (history != input_stack.histories.end() && is_suppressible(history->second)) ||
+                               is_once_by_other_name(candidate);
     if (is_traced("ssiof"))
       fprintf(diag.debug_output_file, "suppress_subsequent_include_of_file: %s: %s\n", candidate.c_str(),
               is_suppressed ? "yes" : "no");

@@ -224,7 +224,7 @@ class condition {
       case tok_hash: return assertion();
       default: {
         const message_id refusal = refusal_of(t_.kind);
-        fail(refusal ? refusal : msg_exp_primary_expr);
+        fail(t_.kind == tok_error ? problem_of(t_) : refusal ? refusal : msg_exp_primary_expr);
       }
     }
   }

@@ -116,6 +116,8 @@ TEST_F(Preprocess, Messages) {
   const struct { const char* source; int code; const char* message; } cases[] = {
     {"#error no  luck", 4, "#error directive: no luck"},
     {"#ifdef 3d\n#endif", 0, "warning: expected an identifier"},
+    {"#include <x", 4, "error: missing closing quote"},
+    {"#if 'a\n#endif", 2, "missing closing quote"},
     {"#line 3 \"x\" y", 2, "extra text after expected end of preprocessing directive"},
     {"#if 1\n#else\n#else\n#endif", 2, "directive is not allowed -- an #else has already appeared"},
     {"#else", 2, "the #if for this directive is missing"},
@@ -246,7 +248,7 @@ TEST_F(Preprocess, Includes) {
   EXPECT_EQ(text("#include \"guarded.h\"\n#include <guarded.h>\nx"), "\nguarded\nx\n");
   EXPECT_EQ(text("#include \"formula.h\"\n#include \"formula.h\"\n#undef F\n#include \"formula.h\""),
             "formula\nformula\n");
-  EXPECT_EQ(text("#include \"once.h\"\n#include \"once.h\""), "#pragma once\nonce\n");
+  EXPECT_EQ(text("#include \"once.h\"\n#include \"once.h\"\n#include \"sub/../once.h\""), "#pragma once\nonce\n");
   EXPECT_EQ(text("#include \"spoiled.h\"\n#include \"spoiled.h\""), "spoiled\nspoiled\n");
   EXPECT_EQ(text("#define H <sub/a.h>\n#include H"), "sub\n");
   EXPECT_EQ(text("#include <next.h>"), "inc\nsys\n");
