@@ -106,7 +106,7 @@ il_type* string_literal_type(uint64_t length, char_kind kind) {
   constexpr uint64_t kCachedLengths = 81;
   il_type** slot = length < kCachedLengths ? &cached_types.string_types[kind][length] : nullptr;
   if (slot && *slot) return *slot;
-  const bool is_const = opt.opencl_level || !is_cplusplus() || opt.const_string_literals;
+  const bool is_const = opt.opencl_level || opt.const_string_literals;   // C's are char[]
   type_qualifier_set qualifiers =
       (is_const ? tq_const : 0) | (opt.opencl_level ? address_space_qualifier(as_constant) : 0);
   il_type* type = make_array_type(make_qualified_type(character_type(kind), qualifiers), length);
