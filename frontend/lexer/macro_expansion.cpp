@@ -326,13 +326,14 @@ bool special_text(const macro_def& def, std::string& text) {
 // Old preprocessors worked on text: what a macro becomes and what follows it in the line may be one token.
 void join_expansion_with_line() {
   scan.layers[scan.depth - 1].stops = true;
+  const bool outer_hold = pp_output.on_hold;
   hold_output(true);
   std::string text;
   const char* previous_end = nullptr;
   pp_token t;
   for (next_pp_token(t); t.kind != tok_end_of_source; next_pp_token(t)) append_token(text, t, previous_end);
   pop_layer();
-  hold_output(false);
+  hold_output(outer_hold);
   auto is_operator = [](char c) { return c && strchr("+-*&|<>=!%^#", c); };
   char last = text.empty() ? ' ' : text.back();
   const size_t expansion = text.size();
@@ -413,9 +414,10 @@ bool expand_macro(symbol* macro, pp_token& name) {
 
   std::vector<macro_argument> arguments;
   if (!def.is_object_like) {
+    const bool outer_hold = pp_output.on_hold;
     hold_output(true);
     const bool is_whole = collect_arguments(macro, arguments);
-    hold_output(false);
+    hold_output(outer_hold);
     if (!is_whole) return put_back_invocation(macro, arguments), true;
     trace_arguments("raw", def, arguments, &macro_argument::raw);
     for (uint32_t i = 0; i < def.param_count; ++i)

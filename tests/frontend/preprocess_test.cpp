@@ -323,6 +323,7 @@ TEST_F(Preprocess, OldCompilers) {
     {old, "#define S(x) \"x is 'x'\" 'x' xx\nS(a b)", "\"a b is 'a b'\" 'a b' xx\n", ""},
     {old, "#define J(a, b) a/**/b\nJ(x, 1) J(x,)y a/**/b", "x1 xy ab\n", ""},
     {old, "#define P +\n#define F(a) [a]\n#define G F\nP+ G(3) P", "++ [3] +\n", ""},
+    {old, "#define F(a) a(1)\n#define G(a) b(a)\nF(F) G(G(2))", "1(1) b(b(2))\n", ""},
     {old, "#define r\n#define q r+q\nq", nullptr, "macro recursion"},
     {old, "#define b b+b\nb", nullptr, "macro recursion"},
     {old, " #define x y\nx", " #define x y\nx\n", ""},
