@@ -440,6 +440,7 @@ void initialize_variable(il_variable* variable, const source_position& position,
   const bool is_static_value = init && !is_automatic && give_static_value(variable, init);
   if (!is_automatic && !is_local_static) switch_to_il_region(region);
   if (init && !is_static_value) begin_with(variable, init, position);
+  if (init) dump_initialization(variable);
 }
 
 void begin_with(il_variable* variable, il_dynamic_init* init, const source_position& position) {

@@ -53,13 +53,6 @@ il_constant* lasting_copy(const il_constant* constant) {
   return copy;
 }
 
-void dump_initialization(const il_variable* variable) {
-  if (!trace.debug_tracing || !debug_flag_is_set("dump_init")) return;
-  il_display display;
-  display.variable(variable);
-  db_write(display);
-}
-
 // A class may contain another along many ways, so each is searched once.
 using searched_classes = std::unordered_set<const il_type*>;
 
@@ -102,6 +95,13 @@ bool has_lasting_member(const il_type* class_type, bool counts_const, searched_c
 }
 
 } // namespace
+
+void dump_initialization(const il_variable* variable) {
+  if (!trace.debug_tracing || !debug_flag_is_set("dump_init")) return;
+  il_display display;
+  display.variable(variable);
+  db_write(display);
+}
 
 bool has_lasting_member(const il_type* class_type, bool counts_const) {
   searched_classes searched;

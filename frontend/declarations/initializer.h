@@ -12,6 +12,7 @@ namespace fe {
 void initializer(decl_parse_state& state, const source_position& position, bool is_block_extern,
                  bool in_parentheses = false);
 
+void dump_initialization(const il_variable* variable);   // --db_ocl=-dump_init
 void refuse_initializer(const symbol* s);                // at the "=": of what has no value
 
 // A variable declared without one.

@@ -780,10 +780,12 @@ block [function scope 5 (f)]
         2
 )"), text.npos) << text;
   const std::string parts =
-      compile("struct A { A(int); ~A(); };\nstruct B : A { A a; int *p; B() : A(1), a(2), p(0) { } ~B() { } };",
+      compile("struct A { A(int); ~A(); };\nstruct B : A { A a; int *p; B() : A(1), a(2), p(0) { } ~B() { } };\n"
+              "A of_file(3);",
               {"--opencl=0", "--c++", "--db_ocl=-dump_init"}).text;
   for (const char* line : {"constructor: B\n    initializer for base class A:\n      ctor: A", "initializer for field p:\n",
-                           "destructor: ~B\n    destructor for field a (compiler-generated):\n"})
+                           "destructor: ~B\n    destructor for field a (compiler-generated):\n",
+                           "variable of_file: A, "})
     EXPECT_NE(parts.find(line), parts.npos) << line << parts;
 }
 
