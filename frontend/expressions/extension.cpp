@@ -282,6 +282,16 @@ static il_type* type_of_named_parameter() {
   return s && s->kind == sk_parameter ? s->parameter->type : nullptr;
 }
 
+// (f().a), f().*p: what goes with the object. Null: it's something else.
+static il_type* type_of_passing_part(const operand& op, bool in_parentheses) {
+  const il_expr_node* node = op.kind == ok_expression && op.state == os_rvalue ? op.expr : nullptr;
+  if (!node || node->kind != enk_operation) return nullptr;
+  const bool is_field = node->op == eok_dot_field && in_parentheses;
+  if (!is_field && node->op != eok_pm_field) return nullptr;
+  const il_expr_node *object = node->operands, *member = object->next;
+  return type_of_part(is_field ? member->field->type : skip_typerefs(member->type)->member_type, object->type);
+}
+
 // A name has its declared type; what else designates an object is a reference to it.
 static il_type* decltype_of(operand& op, bool in_parentheses) {
   if (op.kind == ok_indefinite_function) convert_operand_value(op);
@@ -290,14 +300,20 @@ static il_type* decltype_of(operand& op, bool in_parentheses) {
     return is_name ? op.type : reference_type(op.type);
   }
   const il_expr_node* node = op.kind == ok_expression && !in_parentheses ? op.expr : nullptr;
-  const bool is_whole = node && node->start_position.seq == op.start_position.seq &&
-                        node->start_position.column == op.start_position.column;         // not (S &&)a.b
+  const auto begins_operand = [&op](const il_expr_node* n) {                               // not (S &&)a.b
+    return n->start_position.seq == op.start_position.seq && n->start_position.column == op.start_position.column;
+  };
+  bool is_whole = node && begins_operand(node);
   const bool is_object = op.state == os_lvalue;
   if (op.is_xvalue && !is_whole) return rvalue_reference_type(op.type);
-  if (is_object && node && node->kind == enk_operation && node->op == eok_ref_indirect) node = node->operands;
+  if (is_object && node && node->kind == enk_operation && node->op == eok_ref_indirect) {
+    node = node->operands;
+    is_whole |= begins_operand(node);
+  }
   if (is_object && node && node->kind == enk_variable && !op.is_xvalue) return node->variable->type;
   if (is_whole && node->kind == enk_operation && (node->op == eok_dot_field || node->op == eok_points_to_field))
     return node->operands->next->field->type;
+  if (il_type* part = type_of_passing_part(op, in_parentheses)) return rvalue_reference_type(part);
   if (!is_object) return op.type;
   return op.is_xvalue ? rvalue_reference_type(op.type) : reference_type(op.type);
 }

@@ -875,6 +875,11 @@ TEST(RareMessages, OperatorsInOtherDialects) {
        "template<class T> struct R { enum { v = 0 }; }; template<class T> struct R<T &> { enum { v = 1 }; }; int f(), (*p)();"
        "int a[R<decltype((f))>::v && R<decltype(*p)>::v && !R<decltype(f)>::v ? 1 : -1];",
        {"--c++11"}},
+      {"",
+       "template<class T> struct R { enum { v = 0 }; }; template<class T> struct R<T &&> { enum { v = 1 }; };"
+       "struct S { S(); int i; int &&r; }; S f(), &g(); int S::*p; int a[R<decltype((f().i))>::v && !R<decltype(f().i)>::v && "
+       "R<decltype(f().*p)>::v && R<decltype(g().r)>::v && !R<decltype((g().r))>::v ? 1 : -1];",
+       {"--c++11"}},
   });
   check_programs({
       {"1:855", "int f(int); int g(void) { return f[1](2); }"},
