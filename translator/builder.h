@@ -69,7 +69,8 @@ class T2lBuilder {
 
   llvm::Value* loadValue(const ExprValue& object, const fe::il_type* type);
   // The value that the object has then.
-  llvm::Value* assign(const ExprValue& object, llvm::Value* value, const fe::il_type* type, AggregateSource source = {});
+  llvm::Value* assign(const ExprValue& object, llvm::Value* value, const fe::il_type* type,
+                      AggregateSource source = {});
   unsigned alignmentOfAccess(llvm::Type* type, unsigned alignment) const;
   llvm::Value* loadScalar(llvm::Value* address, llvm::Type* type, unsigned alignment, bool isVolatile);
   void storeAligned(llvm::Value* value, llvm::Value* address, unsigned alignment, bool isVolatile);

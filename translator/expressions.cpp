@@ -237,6 +237,11 @@ static unsigned pointeeAlignment(const il_expr_node* pointer) {
   if (pointer->kind == enk_operation) {
     if (pointer->op == eok_parens) return pointeeAlignment(pointer->operands);
     if (pointer->op == eok_array_to_pointer || pointer->op == eok_address_of) return objectAlignment(pointer->operands);
+    if (pointer->op == eok_padd || pointer->op == eok_psubtract) {  // *(a + i) is a[i]
+      const il_expr_node* first = pointer->operands;
+      const unsigned alignment = pointeeAlignment(is_pointer_type(first->type) ? first : first->next);
+      return unsigned(llvm::MinAlign(alignment, skip_typerefs(skip_typerefs(pointer->type)->pointed_type)->size));
+    }
   }
   return std::max(1u, ::pointeeAlignment(pointer->type));
 }

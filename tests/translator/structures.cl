@@ -69,6 +69,8 @@ kernel void copies(global int* out) {
   out[0] = held(h, 1).w.y;
   out[1] = sum(h).x;
 }
+// RUN: %ir --march=gpu %s | sed -n '/^define.*@last/,/^}/p' | grep '^ *%tmp.*load <4 x float>.*align 1$'
+float4 last(struct Packed* p) { return *(p->v + 1); }
 struct S polled(volatile struct S* p) {
   struct S first = *p, second;
   second = p[1];
