@@ -38,7 +38,7 @@ instantiation_scope::instantiation_scope()
   il.curr_object_lifetime = il.header.primary_scope->object_lifetime;
 }
 
-instantiation_scope::~instantiation_scope() {
+instantiation_scope::~instantiation_scope() noexcept(false) {
   exprs.expr_stack_top = expression_;                    // the expression around it is open, and ends now or later
   if (std::uncaught_exceptions()) return;                // the whole run ends here, whatever else is open
   if (!declarators.waiting_access_checks.empty()) finish_deferred_access_checks(nullptr);

@@ -17,7 +17,7 @@ namespace fe {
 class instantiation_scope {
  public:
   instantiation_scope();
-  ~instantiation_scope();
+  ~instantiation_scope() noexcept(false);                  // access errors are told here, and the last one ends the run
   instantiation_scope(const instantiation_scope&) = delete;
 
  private:

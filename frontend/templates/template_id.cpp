@@ -1,6 +1,5 @@
 #include "frontend/templates/template_id.h"
 
-#include <optional>
 
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
@@ -433,17 +432,19 @@ il_template_arg* default_template_argument(template_symbol_supplement& of, const
     named = of.params;
     for (size_t i = 0; i < named.size(); ++i) named[i].name.header = param.default_names[i];
   }
-  std::optional<instantiation_scope> scope;
-  const int32_t depth = scopes.scope_depth;
-  if (!of.is_stand_in) {               // else the default may name the parameters beside this one
-    scope.emplace();
-    push_scopes_of_template(of.symbol);
+  const template_params& params = named.empty() ? of.params : named;
+  if (of.is_stand_in) {                // the default may name the parameters beside this one
+    const int32_t depth = scopes.scope_depth;
+    push_template_arguments(params, args);
+    const bool is_read = read_default_argument(&of, param, args, *arg);
+    pop_reopened_scopes(depth);
+    return is_read ? arg : nullptr;
   }
-  push_template_arguments(named.empty() ? of.params : named, args);
-  if (scope && depends_on_parameters(args)) templates.pattern_depth = 1;
-  const bool is_read = read_default_argument(&of, param, args, *arg);
-  if (!scope) pop_reopened_scopes(depth);
-  return is_read ? arg : nullptr;
+  const instantiation_scope scope;
+  push_scopes_of_template(of.symbol);
+  push_template_arguments(params, args);
+  if (depends_on_parameters(args)) templates.pattern_depth = 1;
+  return read_default_argument(&of, param, args, *arg) ? arg : nullptr;
 }
 
 void take_default_template_argument(template_params& to, const template_params& from, size_t number) {
