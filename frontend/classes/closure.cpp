@@ -45,6 +45,7 @@ struct open_closure {
   open_closure* outer = classes.innermost_closure;
   const il_scope* around = scopes.curr_function_il_scope;              // the function that it stands in; null: none
   bool keeps_all = false, by_reference = false;                        // what the brackets don't name
+  bool stands_for_end = false;         // of a "__finally"
   std::vector<capture> captures;
 
   open_closure() { classes.innermost_closure = this; }
@@ -328,7 +329,7 @@ il_routine* scan_closure_for_end(operand& op) {
   type->routine_supplement->this_qualifiers = tq_const;
   open_closure c;
   c.class_type = make_closure_class(start);
-  c.keeps_all = c.by_reference = true;
+  c.keeps_all = c.by_reference = c.stands_for_end = true;
   const bool is_made = scan_class(c, start, type);
   classes.innermost_closure = c.outer;
   if (is_made) make_closure_operand(c, op);
@@ -369,6 +370,11 @@ bool make_captured_operand(il_variable* variable, const source_range& range, ref
   set_operand_positions(op, range.start, range.end);
   if (is_reference_type(op.type)) dereference_reference_operand(op);
   return true;
+}
+
+bool is_in_closure_for_end() {
+  const open_closure* c = closure_of_open_function();
+  return c && c->stands_for_end;
 }
 
 bool is_in_closure() { return closure_of_open_function(); }

@@ -22,6 +22,7 @@ bool make_captured_operand(il_variable* variable, const source_range& range, ref
 // `{ ... }` as a closure that sees all variables as they are. Who ends the object runs it: what comes back can stand
 // for a destructor. Null: an error.
 il_routine* scan_closure_for_end(operand& op);
+bool is_in_closure_for_end();                            // no jump leaves it
 
 bool is_in_closure();                                    // the open function is a closure's body
 bool make_captured_this(operand& op);                    // there, `this` of the function around it. False: it has none

@@ -2,6 +2,7 @@
 //
 // break and continue are gotos to labels that their construct makes when the first one asks for it.
 #include <iterator>
+#include "frontend/classes/closure.h"
 #include "frontend/classes/object.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/base/trace.h"
@@ -149,7 +150,8 @@ void break_statement() {
   warn_if_unreachable(msg_code_is_unreachable, error_position);
   cannot_bind_to_curr_construct();
   stmt_stack_entry* target = enclosing(true, true);
-  if (!target) error_here(msg_break_must_be_in_loop_or_switch);
+  if (!target)
+    error_here(is_in_closure_for_end() ? msg_break_cannot_be_in_finally_block : msg_break_must_be_in_loop_or_switch);
   get_token();
   if (target) {
     target->merged.merge(statements.reach);
@@ -168,7 +170,8 @@ void continue_statement() {
   warn_if_unreachable(msg_code_is_unreachable, error_position);
   cannot_bind_to_curr_construct();
   stmt_stack_entry* target = enclosing(true, false);
-  if (!target) error_here(msg_continue_must_be_in_loop);
+  if (!target)
+    error_here(is_in_closure_for_end() ? msg_continue_cannot_be_in_finally_block : msg_continue_must_be_in_loop);
   get_token();
   if (target) {
     add_cleanup_calls(target - statements.stack.data() + 1, at);
@@ -181,7 +184,10 @@ void continue_statement() {
 void return_statement() {
   warn_if_unreachable(msg_code_is_unreachable, error_position);
   source_position start = statement_start();
-  il_type*& result = skip_typerefs(curr_function_scope_routine()->type)->return_type;
+  const bool is_refused = is_in_closure_for_end();
+  if (is_refused) error_at(msg_return_from_finally, start);
+  il_type* any = error_type();
+  il_type*& result = is_refused ? any : skip_typerefs(curr_function_scope_routine()->type)->return_type;
   if (in_handler_of_function() && curr_function_scope_routine()->special_kind == sfk_constructor)
     error_at(msg_return_from_ctor_function_try_block_handler, start);
   get_token();

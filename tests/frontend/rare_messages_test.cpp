@@ -766,6 +766,9 @@ TEST(RareMessages, Statements) {
   check_programs({
       {"1:127", "void f() { catch (...) { } }"},
       {"1:127", "void f() { __finally { } }", {"--microsoft"}},
+      {"2:2181 3:2185 3:2186",
+       "void f(int i) { while (i) { __try { i = 1; } __finally { while (i) break;\nreturn; }\n"
+       "__try { i = 2; } __finally { if (i) break; continue; } } }", {"--microsoft"}},
       {"", "int main() { }"},
       {"1:117w", "int main() { return; }"},
       {"1:117", "int g() { return; }", {"--strict"}},
