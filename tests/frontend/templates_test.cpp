@@ -421,6 +421,7 @@ TEST(Templates, DeclarationsThatAreRefused) {
           template <class T> void A<T>::f() strange { }
           template <class T> template <class U> void A<T>::g(U) strange;)",
        "1:65 2:65 2:65 4:65 5:65"},
+      {"template <class T> struct A v; template <class T> struct B { };\ntemplate <class T> struct B<T *> v;", "1:460 2:460"},
       {R"(template <class T> struct A { static int x, y; void f(); template <class U> struct I; }; template <class T> struct N;
           template <class T> int A<T>::x = 1, A<T>::y = 2;
           template <class T> template <class U = int> struct A<T>::I { };
