@@ -66,12 +66,19 @@ static void discard_unevaluated_scope_entries(const expr_stack_entry& entry) {
   else scope.entities = nullptr;
 }
 
+namespace {
+
+struct outer_context {                 // is the current one behind this block, whatever happens
+  expr_stack_entry* context;
+  ~outer_context() { exprs.expr_stack_top = context; }
+};
+
+} // namespace
+
 void pop_expr_stack() {
   expr_stack_entry& entry = *exprs.expr_stack_top;
-  if (std::uncaught_exceptions()) {                      // the whole run ends here, whatever else is open
-    exprs.expr_stack_top = entry.previous;
-    return;
-  }
+  const outer_context outer_one{entry.previous};
+  if (std::uncaught_exceptions()) return;                // the whole run ends here, whatever else is open
   finish_expression_references(nullptr);
   exprs.pending_ref_entries = entry.saved_pending_refs;
   if (entry.expr_kind == ek_unevaluated && !entry.potentially_evaluated && !entry.unevaluated_cleanup_deferred &&
@@ -81,7 +88,6 @@ void pop_expr_stack() {
     outer->entity_list_tail = entry.entity_list_tail;
     outer->error_suppressed |= entry.error_suppressed;
   }
-  exprs.expr_stack_top = entry.previous;
 }
 
 // A statement expression or a compound literal holds whole expressions inside another one: they inherit
@@ -108,10 +114,10 @@ full_expr_context::full_expr_context(expr_kind kind) : outer_(exprs.expr_stack_t
   if (collects_temporaries(kind)) push_object_lifetime(olk_expr_temporary);
 }
 
-full_expr_context::~full_expr_context() {
+full_expr_context::~full_expr_context() noexcept(false) {
+  const outer_context outer_one{outer_};
   if (collects_temporaries(entry_.expr_kind) && !std::uncaught_exceptions()) pop_object_lifetime();
   pop_expr_stack();
-  exprs.expr_stack_top = outer_;
 }
 
 bool diag_in_expr_enabled(int sev, message_id m) {

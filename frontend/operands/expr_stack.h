@@ -57,17 +57,18 @@ extern thread_local expr_stack_state& exprs;
 void push_expr_stack(expr_kind kind, expr_stack_entry& entry);
 void pop_expr_stack();
 
+// What an expression refers to is judged at its end, and an error may be the last one of the run.
 class expr_context : public expr_stack_entry {
  public:
   explicit expr_context(fe::expr_kind kind) { push_expr_stack(kind, *this); }
-  ~expr_context() { pop_expr_stack(); }
+  ~expr_context() noexcept(false) { pop_expr_stack(); }
   expr_context(const expr_context&) = delete;
 };
 
 class full_expr_context {
  public:
   explicit full_expr_context(expr_kind kind);
-  ~full_expr_context();
+  ~full_expr_context() noexcept(false);
   full_expr_context(const full_expr_context&) = delete;
   expr_stack_entry* operator->() { return &entry_; }
 
