@@ -178,6 +178,8 @@ void namespace_declaration() {
     refuse_operator_name(name);
     name.symbol = nullptr;
     get_token();
+  } else if (lex.curr_token == tok_assign) {
+    error_here(msg_exp_identifier);
   }
   const bool has_attributes = attributes_follow();
   const source_position behind_name = lex.curr_token_position;

@@ -421,7 +421,8 @@ TEST(Templates, DeclarationsThatAreRefused) {
           template <class T> void A<T>::f() strange { }
           template <class T> template <class U> void A<T>::g(U) strange;)",
        "1:65 2:65 2:65 4:65 5:65"},
-      {"template <class T> struct A v; template <class T> struct B { };\ntemplate <class T> struct B<T *> v;", "1:460 2:460"},
+      {"template <class T> struct A v; template <class T> struct B { };\ntemplate <class T> struct B<T *> v;\n"
+       "template <class T> struct strange C { };\nnamespace N { } namespace = N;", "1:460 2:460 3:460 4:40"},
       {R"(template <class T> struct A { static int x, y; void f(); template <class U> struct I; }; template <class T> struct N;
           template <class T> int A<T>::x = 1, A<T>::y = 2;
           template <class T> template <class U = int> struct A<T>::I { };
