@@ -234,9 +234,20 @@ static unsigned objectAlignment(const il_expr_node* node);
 static unsigned pointeeAlignment(const il_expr_node* pointer) {
   if (pointer->kind == enk_variable && pointer->variable->pointer_target_alignment)
     return pointer->variable->pointer_target_alignment;
+  if (pointer->kind == enk_constant && pointer->constant->kind == ck_address &&
+      pointer->constant->address_base_kind == abk_variable) {  // a member's, perhaps
+    const il_type* object = pointer->constant->address_variable->type;
+    if (is_class_kind(skip_typerefs(innermost_array_element_type(object))->kind))
+      return std::min(std::max(1u, ::pointeeAlignment(pointer->type)),
+                      unsigned(llvm::MinAlign(alignmentOf(object), uint64_t(pointer->constant->address_offset))));
+  }
   if (pointer->kind == enk_operation) {
     if (pointer->op == eok_parens) return pointeeAlignment(pointer->operands);
     if (pointer->op == eok_array_to_pointer || pointer->op == eok_address_of) return objectAlignment(pointer->operands);
+    if (pointer->op == eok_cast && is_pointer_type(pointer->operands->type) &&  // perhaps only to add "const"
+        skip_typerefs(skip_typerefs(pointer->type)->pointed_type) ==
+            skip_typerefs(skip_typerefs(pointer->operands->type)->pointed_type))
+      return std::min(pointeeAlignment(pointer->operands), std::max(1u, ::pointeeAlignment(pointer->type)));
     if (pointer->op == eok_padd || pointer->op == eok_psubtract) {  // *(a + i) is a[i]
       const il_expr_node* first = pointer->operands;
       const unsigned alignment = pointeeAlignment(is_pointer_type(first->type) ? first : first->next);
@@ -262,7 +273,9 @@ static unsigned objectAlignment(const il_expr_node* node) {
   if (node->kind != enk_operation) return alignmentOf(node->type);
   const il_expr_node* operand = node->operands;
   switch (node->op) {
-    case eok_parens: case eok_assign: return objectAlignment(operand);
+    case eok_parens: case eok_assign: case eok_lvalue: case eok_lvalue_adjust: case eok_class_rvalue_adjust:
+      return objectAlignment(operand);
+    case eok_cast: return isPassedIndirectly(node->type) ? objectAlignment(operand) : alignmentOf(node->type);
     case eok_comma: return objectAlignment(operand->next);
     case eok_question: return std::min(objectAlignment(operand->next), objectAlignment(operand->next->next));
     case eok_indirect: case eok_ref_indirect: return pointeeAlignment(operand);
@@ -283,7 +296,9 @@ static bool isVolatileObject(const il_expr_node* node) {
   if (node->kind != enk_operation) return false;
   const il_expr_node* operand = node->operands;
   switch (node->op) {
-    case eok_parens: case eok_dot_field: return isVolatileObject(operand);
+    case eok_parens: case eok_dot_field: case eok_lvalue: case eok_lvalue_adjust: case eok_class_rvalue_adjust:
+    case eok_cast:
+      return isVolatileObject(operand);
     case eok_comma: return isVolatileObject(operand->next);
     case eok_indirect: case eok_ref_indirect: case eok_subscript: case eok_points_to_field:
       return isPointerToVolatile(operand->type);

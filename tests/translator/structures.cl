@@ -71,6 +71,13 @@ kernel void copies(global int* out) {
 }
 // RUN: %ir --march=gpu %s | sed -n '/^define.*@last/,/^}/p' | grep '^ *%tmp.*load <4 x float>.*align 1$'
 float4 last(struct Packed* p) { return *(p->v + 1); }
+// RUN: %run -t gpus -k constants %s i32[1]:1 | FileCheck --check-prefix=CONSTANTS %s
+// CONSTANTS: i32[]:7
+constant struct __attribute__((packed)) { char c; struct Pair pairs[2]; } row = {1, {{2, 3}, {4, 7}}};
+kernel void constants(global int* out) {
+  struct Pair pairs[1] = {row.pairs[out[0]]};
+  out[0] = pairs[0].w.z;
+}
 struct S polled(volatile struct S* p) {
   struct S first = *p, second;
   second = p[1];
