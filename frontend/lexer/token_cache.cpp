@@ -155,6 +155,12 @@ bool get_token_from_caches() {
     }
     reusable_cache_entry& entry = lex.reusable_caches.back();
     cached_token* token = entry.cursor;
+    if (!token) {                                        // the source ended before the cache did
+      lex.curr_token = tok_end_of_source;
+      lex.curr_token_position = error_position = lex.curr_token_end_position;
+      lex.curr_token_start = nullptr;
+      return true;
+    }
     if (token->kind == tok_end_of_source) {              // stays
       make_current(*token);
       return true;
@@ -317,7 +323,7 @@ bool skip_replayed_group() {
   if (lex.rescan_list || lex.reusable_caches.empty()) return false;
   cached_token*& cursor = lex.reusable_caches.back().cursor;
   int nesting = 1;
-  for (cached_token* t = cursor; t->kind != tok_end_of_source; t = t->next) {
+  for (cached_token* t = cursor; t && t->kind != tok_end_of_source; t = t->next) {
     if (t->variant == ctv_pragma) continue;
     nesting += opens_bracket(t->kind) - closes_bracket(t->kind);
     if (nesting) continue;
