@@ -689,7 +689,9 @@ void report_missing_member(const locator& name) {
 
 void report_missing_declaration(const locator& name) {
   const symbol* qualifier = qualifier_of(name);
-  if (qualifier) error_at(msg_not_an_actual_member, name.position, qualifier, name.header->name);
+  const bool is_enumerator = name.symbol && name.symbol->kind == sk_constant;
+  if (is_enumerator) error_at(msg_not_compatible_with_previous_decl, name.position, name.symbol);        // int Enum::e;
+  else if (qualifier) error_at(msg_not_an_actual_member, name.position, qualifier, name.header->name);
   else error_at(msg_name_not_found_in_file_scope, name.position, name.header->name);
 }
 
