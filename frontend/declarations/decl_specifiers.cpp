@@ -851,7 +851,8 @@ class specifier_scanner {
       had_error_ = true;
       return;
     }
-    if (w64_position_ && !may_have_w64(state_.specifier_type)) error_at(msg_invalid_type_for_w64, w64_position_);
+    if (w64_position_ && may_have_w64(state_.specifier_type)) state_.specifier_type = make_w64_type(state_.specifier_type);
+    else if (w64_position_) error_at(msg_invalid_type_for_w64, w64_position_);
     il_type* before = state_.specifier_type;
     if (!is_error_type(before)) had_error_ |= !apply_specifier_qualifiers(state_);
   }

@@ -21,7 +21,7 @@ bool ms_modifier_follows();            // at the current token
 convention_word scan_ms_modifiers();   // in front of a pointer, a name or a parenthesis
 il_type* pointer_counted_from(il_variable* base, const il_type* pointer);  // what it holds is the way from there
 type_qualifier_set add_memory_attribute(type_qualifier_set given);          // that of the current token
-void scan_pointer_marks(bool is_ptr_to_member);          // behind "*"
+bool scan_pointer_marks(bool is_ptr_to_member);          // behind "*"; true: __w64 is one
 void apply_calling_convention(il_type* function, const convention_word& word);
 
 } // namespace fe

@@ -281,6 +281,16 @@ il_type* make_qualified_type(il_type* type, type_qualifier_set requested) {
   return make_pointer_type(make_qualified_type(result, address_space_qualifier(as_global) | tq_pipe | tq_read_only));
 }
 
+il_type* make_w64_type(il_type* type) {
+  il_type* marked = alloc_type(tk_typeref);
+  marked->referenced_type = type;
+  marked->size = type->size;
+  marked->alignment = type->alignment;
+  marked->is_incomplete = type->is_incomplete;
+  marked->is_w64 = true;
+  return marked;
+}
+
 il_type* type_with_qualifiers_of(il_type* type, const il_type* model) {
   type_qualifier_set qualifiers = own_qualifiers(model);
   if (opt.named_address_spaces) qualifiers &= ~tq_address_space;

@@ -133,6 +133,7 @@ struct il_type : source_corresp {
       bool is_of_own_object : 1;     // then: decltype(&x) f(); leads to where the function's object lies
       bool is_underlying_type : 1;
       bool is_typeof : 1;
+      bool is_w64 : 1;               // written __w64: it has another size on machines of 64 bits
       uint8_t image_access_code : 2; // is_access_qualified_image: 1 read-only, 2 write-only
     };
     struct {                         // tk_ptr_to_member

@@ -27,6 +27,7 @@ struct written_type {
   const il_type* type;
   type_qualifier_set qualifiers = 0;
   uint32_t may_alias = 0;              // levels with that attribute
+  bool is_w64 = false;
 
   written_type(const il_type* t, const text_output_control& out) : type(t) {
     for (; type->kind == tk_typeref; type = type->referenced_type) {
@@ -35,6 +36,7 @@ struct written_type {
         break;
       qualifiers |= type->qualifiers;
       may_alias += type->may_alias;
+      is_w64 |= type->is_w64;
     }
     if (type->kind == tk_array && !out.expand_typedefs) find_array_typedef();
   }
@@ -362,6 +364,7 @@ void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_s
       type_prefix_to_text(t.type->pointed_type, true, true, 0, out);
       if (t.type->based_variable) out.text += std::string("__based(") + t.type->based_variable->name + ") ";
       out.text += t.type->is_rvalue_reference ? "&&" : t.type->is_reference ? "&" : "*";
+      if (t.is_w64) out.text += trailing_space || qualifiers || t.type->pointer_modifier ? "__w64 " : "__w64";
       pointer_modifiers_to_text(t.type->pointer_modifier, trailing_space || qualifiers, out);
       qualifiers_to_text(qualifiers, trailing_space, out);
       break;
@@ -387,6 +390,7 @@ void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_s
       qualifiers_to_text(qualifiers, true, out);
       base_type_to_text(t.type, out);
       t.may_alias_to_text(out);
+      if (t.is_w64) out.text += " __w64";
       if (trailing_space) out.text += ' ';
   }
 }

@@ -221,10 +221,25 @@ static bool impl_conversion(const conversion_source& source, il_type* destinatio
   return true;
 }
 
+static bool is_w64(const il_type* type) {
+  for (; type->kind == tk_typeref; type = type->referenced_type)
+    if (type->is_w64) return true;
+  return false;
+}
+
+// On other machines it would lose bits.
+static void advise_on_w64(const il_type* from, const il_type* to, conversion_result& result) {
+  if (opt.microsoft_mode && is_integral_type(to) && to->size == 4 && is_w64(from) && !is_w64(to))
+    result.diagnostic = msg_narrowing_in_64_bit_environment;
+}
+
 bool impl_conversion_possible(const conversion_source& source, il_type* destination,
                               conversion_result& result) {
-  return traced_conversion("impl_conversion_possible", source.type, destination,
-                           [&] { return impl_conversion(source, destination, false, result); });
+  return traced_conversion("impl_conversion_possible", source.type, destination, [&] {
+    if (!impl_conversion(source, destination, false, result)) return false;
+    if (!result.diagnostic) advise_on_w64(source.type, destination, result);
+    return true;
+  });
 }
 
 // GNU C: the bits of a vector and of an integer of its size, or another vector.
@@ -283,8 +298,12 @@ static bool expl_conversion(const conversion_source& source, il_type* destinatio
 
 bool expl_conversion_possible(const conversion_source& source, il_type* destination, bool& reinterprets,
                               conversion_result& result) {
-  return traced_conversion("expl_conversion_possible", source.type, destination,
-                           [&] { return expl_conversion(source, destination, reinterprets, result); });
+  return traced_conversion("expl_conversion_possible", source.type, destination, [&] {
+    if (!expl_conversion(source, destination, reinterprets, result)) return false;
+    if (!result.diagnostic || result.diagnostic == msg_pointer_to_same_size_int)
+      advise_on_w64(source.type, destination, result);
+    return true;
+  });
 }
 
 // --- Operands ---
