@@ -281,7 +281,7 @@ il_expr_node* scan_typed_expression(il_type* type, precedence level, message_id 
   full_expr_context context(ek_normal);
   operand op;
   scan_expr(op, level);
-  prep_initializer_operand(op, type, failure, occasion);
+  if (prep_initializer_operand(op, type, failure, occasion) && is_reference_type(type)) extend_temporary(op);
   return finish_full_expression(op);
 }
 

@@ -5,11 +5,11 @@
 // RUN: FileCheck %s <%t
 // RUN: %fe --opencl=0 --march=x86-64 --c++ --no_warnings --db_ocl=4 %s 2>&1 | FileCheck --check-prefix=LEVEL %s
 // CHECK: OL-0000..Binding: global_static [file scope 0]
-// CHECK: Ref-to-ref resulted in (at line [[#@LINE+31]]): "int &"
+// CHECK: Ref-to-ref resulted in (at line [[#@LINE+37]]): "int &"
 // CHECK: coalesce_and_lookup_qualified_name: name = member "N::A::n"
 // CHECK: decl-pos info for static data member def
 // CHECK: decl-pos info for member function def
-// CHECK: CF-0002        case label (#4, line [[#@LINE+30]]), parent #3
+// CHECK: CF-0002        case label (#4, line [[#@LINE+36]]), parent #3
 // CHECK: Object lifetime for function scope {{[0-9]+}} (use):
 // CHECK-NEXT: block [function scope {{[0-9]+}} (use)]
 // CHECK-NEXT:   variable: "a", ctor: A, dtor: ~A
@@ -31,8 +31,14 @@
 // LEVEL:      {{^ *}}pending destructions:
 // LEVEL-NEXT: {{^ *}}--for lifetime associated with {{.*}}:
 // LEVEL-NEXT: {{^ *}}variable: "a", ctor: A, dtor: ~A
-// LEVEL:      {{^ *}}Promoting type out of class/struct/union scope {{[0-9]+}} (A): enum E
+// LEVEL:      {{^ *}}Promoting the members out of class/struct/union scope {{[0-9]+}} (A)
+// LEVEL:      {{^ *}}Promoting variable out of scope class/struct/union scope {{[0-9]+}} (A): n, type = int
+// LEVEL:      {{^ *}}Promoting type out of class: enum E
+// LEVEL-NEXT: {{^ *}}promotion_scope = file scope 0; *insert_pointer = {{.}}
 // LEVEL-NEXT: {{^ *}}Enum constants promoted too
+// LEVEL:      {{^ *}}Promoting local entities out of function scope {{[0-9]+}} (use)
+// LEVEL-NEXT: {{^ *}}Promoting local type out of routine use: struct Local
+// LEVEL-NEXT: {{^ *}}Promoting local variable out of routine use: local, type = struct Local
 // LEVEL:      {{^ *}}Parameter remappings established:
 // LEVEL-NEXT: {{^ *}}i --> <unnamed>
 namespace N {
@@ -46,6 +52,7 @@ M::M() : N::A(1) { }
 L::L() : N::A(2) { }
 inline int twice(int i) { return i + i; }
 int use(int i) {
+  static struct Local { int i; } local;
   N::A a(1);
   return a.g(twice(i + 1)) + N::A(i).g(3);
 }

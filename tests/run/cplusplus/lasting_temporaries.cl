@@ -1,7 +1,8 @@
 // What a reference is bound to lasts as long as the reference: outside of functions, in aggregates, in static variables.
-// Bound to a part of a temporary it keeps the whole. A copy of such a part is one object more, and no other ends.
-// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[22]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:7,8,1,2,17,3,4,26,26,1,1,9427,56,65,4,33,0,2,4,-3,656,4313
+// Bound to a part of a temporary it keeps the whole. A copy of such a part is one object more, and no other ends. What a
+// constructor binds to a member ends with the constructor.
+// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[23]:0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:7,8,1,2,17,3,4,26,26,1,1,9427,56,65,4,33,0,2,4,-3,656,4313,43
 static int ended;
 struct A { int a; A(int k) : a(k) { } ~A() { ended = ended * 10 + a; } };
 struct D : A { int d; D(int k) : A(k), d(k + 1) { } };
@@ -20,6 +21,7 @@ static Two two() { return Two(); }
 struct Heirs { D first, second; Heirs() : first(1), second(4) { } };
 struct Owner { A a; Plain plain; Owner() : a(4) { plain.i = 3; } };
 static Owner owner() { return Owner(); }
+struct Referrer { const A &a; Referrer() : a(A(3)) { ended = a.a + 1; } };
 static int copies, living;
 struct Counted {
   Counted() { ++living; }
@@ -69,4 +71,6 @@ extern "C" void k(int *out) {
   { const Plain &copied = Plain(owner().plain); out[21] = 10 * ended + copied.i; }
   ended = 0;
   { const Plain &part = (++ended, owner().plain); out[21] = 100 * out[21] + 10 * ended + part.i; }
+  ended = 0;
+  { Referrer referrer; out[22] = ended; }
 }
