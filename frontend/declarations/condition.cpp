@@ -36,6 +36,7 @@ il_variable* condition_declaration() {
   locator name = null_locator;
   ++stop_count(tok_assign);
   declarator(dlo_name, state, &name, nullptr);
+  refuse_qualified_name(name);
   --stop_count(tok_assign);
   if (opt.microsoft_mode && is_array_type(state.declared_type)) {
     warning_at(msg_array_condition_always_true, name.position);

@@ -689,10 +689,7 @@ class declarator_scanner {
     else check_half_type(parameter.specifier_type, start);
     refuse_unknown_auto(parameter);
     apply_declarator_type_attributes(parameter);
-    if (name.is_qualified && !name.is_error) {
-      error_at(msg_qualified_name_not_allowed, name.position);
-      name = error_locator();
-    }
+    refuse_qualified_name(name);
     const bool has_fixed_type = parameter.has_fixed_type && scopes.names.values == names;
     if (!is_cplusplus()) refuse_parameter_initializer();
     bool is_whole = lex.curr_token == tok_comma || lex.curr_token == tok_rparen;      // else the list is at fault
@@ -955,6 +952,12 @@ static void check_auto_declarator(uint32_t options, decl_parse_state& state, con
   if (!m) return;
   error_at(m, at);
   type = error_type();
+}
+
+void refuse_qualified_name(locator& name) {
+  if (!name.is_qualified || name.is_error) return;
+  error_at(msg_qualified_name_not_allowed, name.position);
+  name = error_locator();
 }
 
 void declarator(uint32_t options, decl_parse_state& state, locator* name, declarator_params* params) {

@@ -23,6 +23,7 @@ enum declarator_options : uint32_t {
 // Reads one declarator. Leaves the type in state.declared_type and the name in `name` (without a header: there
 // is none). `params` gets the parameters when the declarator itself is a function's; null: no body can follow.
 void declarator(uint32_t options, decl_parse_state& state, locator* name, declarator_params* params);
+void refuse_qualified_name(locator& name);                // of a parameter or a condition: "int A::x"
 
 void refuse_parameter_initializer();                     // at the current token, when there is one
 bool check_restrict_allowed(const il_type* type, const source_position& position); // false: reported

@@ -326,7 +326,7 @@ void statement(bool is_dependent, bool extension_seen) {
     if (lex.curr_token != tok_asm && lex.curr_token != tok_asm_ext) refuse_attributes(attributes);
     switch (lex.curr_token) {
       case tok_identifier:
-        if (next_token() != tok_colon) break;
+        if (next_token() != tok_colon || lex.curr_token_locator.is_qualified) break;
         if (curr_token_is_identifier_named("default")) default_label();  // no keyword in Microsoft mode
         else labeled_statement();
         continue;

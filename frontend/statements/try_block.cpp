@@ -66,6 +66,7 @@ il_variable* scan_handler_parameter() {
   locator name = null_locator;
   name.position = lex.curr_token_position;
   if (token_begins_declarator(true)) declarator(dlo_name | dlo_abstract, state, &name, nullptr);
+  refuse_qualified_name(name);
   il_type* type = state.declared_type;
   if (is_array_type(type)) type = make_pointer_type(skip_typerefs(type)->element_type);
   if (is_function_type(type)) type = make_pointer_type(type);

@@ -776,6 +776,8 @@ TEST(RareMessages, Statements) {
       {"", "int main() { }"},
       {"1:117w", "int main() { return; }"},
       {"1:117", "int g() { return; }", {"--strict"}},
+      {"1:286 1:286 1:20 1:65",
+       "void f(int i) { try { i = 1; } catch (int ::e) { } if (int ::j = i) i = 2; ::k : i = 3; }", {"--exceptions"}},
       {"2:943w 4:943w", "int f() try {\n}\ncatch (int) {\n}\nint g() try { return 1; } catch (int) { return 2; }",
        {"--exceptions"}},
   });
