@@ -1036,6 +1036,7 @@ TEST(CPlusPlus, WhatTypesCanBeMadeFrom) {
   std::string text = R"(
       struct A { }; struct B : A { B(int, char); explicit B(int) throw(); }; struct C { operator int() const; };
       struct Holder { B b; }; struct Abstract { virtual void f() = 0; }; class Own { Own(); Own(const Own &); ~Own(); };
+      struct Assigned { Assigned &operator=(const Assigned &); };
       template <class T, class... Given> struct is { enum { constructible = __is_constructible(T, Given...) }; };
       )";
   const char* const right[] = {
@@ -1043,13 +1044,15 @@ TEST(CPlusPlus, WhatTypesCanBeMadeFrom) {
       "__is_constructible(B, int)", "__is_constructible(int, C)", "__is_constructible(int)", "__is_constructible(A[2])",
       "__is_constructible(bool, int *)", "__is_constructible(A &, B &)", "__is_nothrow_constructible(B, int)",
       "__is_nothrow_constructible(A)", "__is_convertible_to(B *, A *)", "__is_convertible_to(A, const A &)",
-      "__is_convertible_to(void, void)", "__has_trivial_destructor(A[2]) && __is_pod(int[2][3])"};
+      "__is_convertible_to(void, void)", "__has_trivial_destructor(A[2]) && __is_pod(int[2][3])",
+      "__is_literal_type(int &) && __is_literal_type(Assigned[2])"};
   const char* const wrong[] = {
       "__is_constructible(A, int)", "is<B>::constructible", "__is_constructible(B, int, int, int)", "__is_constructible(int, int, int)",
       "__is_constructible(int, A)", "__is_constructible(Holder)", "__is_constructible(Abstract)", "__is_constructible(Own)",
       "__is_constructible(Own, Own)", "__is_constructible(int &)", "__is_constructible(void)", "__is_constructible(int &, int)",
       "__is_nothrow_constructible(B, int, char)", "__is_nothrow_constructible(int, C)", "__is_convertible_to(int, B)",
-      "__is_convertible_to(A, A &)", "__is_convertible_to(int, void)", "__has_trivial_destructor(Own[2]) || __is_pod(Own[2][3])"};
+      "__is_convertible_to(A, A &)", "__is_convertible_to(int, void)", "__has_trivial_destructor(Own[2]) || __is_pod(Own[2][3])",
+      "__is_literal_type(Holder) || __is_literal_type(Own)"};
   for (const char* condition : right) text += "extern char x[" + std::string(condition) + " ? 1 : -1];\n";
   for (const char* condition : wrong) text += "extern char x[" + std::string(condition) + " ? -1 : 1];\n";
   check({{text.c_str(), "", {"--opencl=0", "--c++11"}}});
