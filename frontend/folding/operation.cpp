@@ -293,16 +293,20 @@ void fold_complex_compare(expr_operator_kind op, const il_constant* left, const 
   set_truth_value(result, differ == (op != eok_eq));
 }
 
-// &S::a == &S::b
+// &S::a == &S::b: members of a union are the same.
 void fold_ptr_to_member_compare(expr_operator_kind op, const il_constant* left, const il_constant* right,
                                 il_constant* result, folding& f) {
   if (left->kind != ck_ptr_to_member || right->kind != ck_ptr_to_member || (op != eok_eq && op != eok_ne)) {
     f.not_folded = true;
     return;
   }
+  const auto lie_together = [=](const il_field* a, const il_field* b) {
+    const il_type* object = skip_typerefs(left->type)->member_class_type;
+    return a == b || (a && b && field_offset(object, a) == field_offset(object, b));
+  };
   const bool is_same = left->ptm_base_path == right->ptm_base_path && left->ptm_is_routine == right->ptm_is_routine &&
                        (left->ptm_is_routine ? left->ptm_routine == right->ptm_routine
-                                             : left->ptm_field == right->ptm_field);
+                                             : lie_together(left->ptm_field, right->ptm_field));
   set_truth_value(result, is_same == (op == eok_eq));
 }
 

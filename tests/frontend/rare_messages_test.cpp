@@ -586,6 +586,7 @@ TEST(RareMessages, WhatIsKnownOfConstants) {
       {"1:61w", "int f() { return 2147483647 + 1; }", {"--strict"}},   // which perhaps nobody calls
       {"2:178w", "struct S { int n, b[4]; } t[2]; int *p = &t[1].b[4], *r = &t[1].n;\nint *q = &t[1].b[5];"},
       {"", "struct S { int a, b; void f(); }; char c[&S::a == &S::a && &S::a != &S::b && &S::f == &S::f ? 1 : -1];"},
+      {"", "struct S { int n; union { int a; int b; }; }; char c[&S::a == &S::b && &S::n != &S::b ? 1 : -1];"},
   });
 }
 
