@@ -593,7 +593,7 @@ void mangler::constant(const il_constant* value) {
     case ck_float:
       text_ += 'L';
       type(value->type);
-      text_ += fp_value_to_text(skip_typerefs(value->type)->float_kind, value->float_value);
+      text_ += fp_value_to_hex_text(skip_typerefs(value->type)->float_kind, value->float_value);
       text_ += 'E';
       return;
     case ck_address:

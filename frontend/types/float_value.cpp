@@ -210,4 +210,12 @@ fp_text fp_value_to_text(float_kind kind, double value) {
   return result;
 }
 
+fp_text fp_value_to_hex_text(float_kind kind, double value) {
+  int size;
+  const uint64_t bits = layout_of(value, kind, size);
+  fp_text result{};
+  snprintf(result.text, sizeof result.text, "%0*llx", 2 * size, static_cast<unsigned long long>(bits));
+  return result;
+}
+
 } // namespace fe

@@ -45,5 +45,6 @@ uint32_t fp_value_hash(double value, float_kind kind);
 
 struct fp_text { char text[48]; operator const char*() const { return text; } };
 fp_text fp_value_to_text(float_kind kind, double value);     // "0.1000000015", "-0.0", "+Infinity", "NaN"
+fp_text fp_value_to_hex_text(float_kind kind, double value); // its bytes, the highest first: "3fc00000"
 
 } // namespace fe

@@ -80,7 +80,7 @@ int pair(int a, int b);
 template <class... T> auto passed(T... t) -> decltype(pair(t...)) { return pair(t...); }
 // LINKED-DAG: @_Z6selectI7SelectsILMN1N3VecEi0EEEvT_(
 // LINKED-DAG: @_Z6selectI7SelectsIXadL_ZN1N3Vec1xEEEEEvT_(
-// LINKED-DAG: @_Z5addedIiEDTplfp_Ld1.5EET_(
+// LINKED-DAG: @_Z5addedIiEDTplfp_Ld3ff8000000000000EET_(
 void selected() { select(Selects<nullptr>()); select(Selects<&N::Vec::x>()); }
 template <class T> auto is_null(T t) -> decltype(t == nullptr) { return t == nullptr; }
 // LINKED-DAG: @_Z7is_nullIPiEDTeqfp_LDnEET_(
