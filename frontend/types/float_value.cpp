@@ -64,6 +64,16 @@ bool decimal_string_to_float(float_kind kind, const char* text, double& out, fp_
   return !status.overflow;
 }
 
+// Shows value * 2^exponent: the 128 bits behind "1.", then the power of two that goes with them.
+static void trace_hex_value(double value, int64_t exponent) {
+  if (!is_traced("fp_hex_string_to_float")) return;
+  int power = 1;
+  const double fraction = value != 0 ? std::frexp(value, &power) - 0.5 : 0;
+  const uint64_t bits = uint64_t(std::ldexp(fraction, 65));
+  fprintf(diag.debug_output_file, "fp hex value: %08x%08x%016x\nexponent=%ld\n", uint32_t(bits >> 32), uint32_t(bits), 0,
+          long(exponent + power - 1));
+}
+
 // A hexadecimal literal is exact up to the rounding to its kind, so it is rounded once, from all of its
 // bits: 64 of them in `mantissa` (the first one set), and `sticky` for any 1 behind them.
 bool hex_string_to_float(float_kind kind, const char* text, double& out, bool& inexact) {
@@ -94,12 +104,12 @@ bool hex_string_to_float(float_kind kind, const char* text, double& out, bool& i
       if (written < 1'000'000'000) written = written * 10 + (*text - '0');
     exponent += negative ? -written : written;
   }
-  if (is_traced("fp_hex_string_to_float"))
-    fprintf(diag.debug_output_file, "fp hex value: %llx exponent=%ld\n", static_cast<unsigned long long>(mantissa),
-            long(exponent));
   inexact = false;
   out = 0;
-  if (!mantissa) return true;
+  if (!mantissa) {
+    trace_hex_value(0, 0);
+    return true;
+  }
 
   int leading = __builtin_clzll(mantissa);
   mantissa <<= leading;
@@ -119,6 +129,7 @@ bool hex_string_to_float(float_kind kind, const char* text, double& out, bool& i
   constexpr uint64_t kHalf = uint64_t(1) << 63;
   inexact = rest || sticky;
   kept += rest > kHalf || (rest == kHalf && (sticky || (kept & 1)));
+  trace_hex_value(double(kept), exponent + dropped);
   double value = std::ldexp(double(kept), int(exponent + dropped));
   if (top > max_exponent || std::isinf(value) || (kind == fk_float && value > FLT_MAX)) {
     out = accepts_infinity() ? HUGE_VAL : 0;

@@ -1,9 +1,11 @@
 // What single flags print, and what a level prints.
-// RUN: %fe --db_ocl=-seq_number_lookup,-needed_flags,-normal_id_lookup %s 2>&1 | FileCheck %s
+// RUN: %fe --db_ocl=-seq_number_lookup,-needed_flags,-normal_id_lookup,-fp_hex_string_to_float %s 2>&1 | FileCheck %s
 // RUN: %fe --db_ocl=4 %s 2>&1 | FileCheck --check-prefix=LEVEL %s
 // RUN: %fe --db_ocl=-dump_control_flow %s 2>&1 | FileCheck --check-prefix=FLOW %s
 // RUN: %fe --db_ocl=-dump_decl_pos_info %s 2>&1 | FileCheck --check-prefix=PLACES %s
 // CHECK:     Created seq lookup 0 for file {{.*}}traces.cl seq 1 line 1
+// CHECK:     fp hex value: 80000000000000000000000000000000
+// CHECK:     exponent=3
 // CHECK:     Setting defined on rout k
 // CHECK:     Normal lookup of o
 // CHECK:     Start of set_needed_flags_at_end_of_file_scope
@@ -36,5 +38,5 @@
 #define twice(x) (x) + (x)
 #endif
 static int unused(void) { return 1; }
-kernel void jumps(global int* o) { int i = o[0]; if (i) goto end; o[1] = 1; end:; }
+kernel void jumps(global int* o) { int i = o[0]; if (i) goto end; o[1] = 0x1.8p3f; end:; }
 kernel void k(global int* o) { o[0] = max(twice(0x10), o[0]); }
