@@ -371,15 +371,26 @@ static void match_object_argument(const operand& argument, il_type* param_type, 
   }
 }
 
+// Which one of a set is meant makes no difference, but a constructor that takes it does, and &A::f as a B::*.
+static void match_chosen_function(il_type* param_type, arg_match& match) {
+  const il_routine* chosen = match.conversion.function->routine;
+  if (chosen->special_kind == sfk_constructor) return void(match.level = ml_user_conversion);
+  match.conversion.function = nullptr;
+  const il_type* pointer = skip_typerefs(param_type);
+  if (is_reference_type(pointer)) pointer = skip_typerefs(pointer->pointed_type);
+  if (pointer->kind == tk_ptr_to_member)
+    match.conversion.base =
+        base_class_of_type(pointer->member_class_type, skip_typerefs(chosen->type)->routine_supplement->this_class);
+  match.level = match.conversion.base ? ml_std_conversion : ml_exact;
+}
+
 static void find_arg_match_level(const operand& argument, il_type* param_type, conversion_occasion occasion,
                                  arg_match& match) {
   match.param_type = param_type;
   if (argument.kind == ok_error || is_error_type(param_type)) return void(match.level = ml_error);
   if (argument.kind == ok_indefinite_function && is_cplusplus() &&
-      find_conversion(argument, param_type, occasion, match.conversion)) {
-    match.conversion.function = nullptr;                 // which one of them it is makes no difference
-    return void(match.level = ml_exact);
-  }
+      find_conversion(argument, param_type, occasion, match.conversion))
+    return match_chosen_function(param_type, match);
   if (argument.kind == ok_indefinite_function || is_void_type(argument.type)) return;
   if (is_cplusplus() && (is_reference_type(param_type) || is_class_type(param_type) || is_class_type(argument.type)))
     return match_object_argument(argument, param_type, occasion, match);
@@ -387,9 +398,7 @@ static void find_arg_match_level(const operand& argument, il_type* param_type, c
   if (source == target || f_types_are_compatible(source, target, cf_accept_error | cf_ignore_qualifiers))
     return void(match.level = ml_exact);
   conversion_result& standard = match.conversion.standard;
-  if (is_pointer_type(source) && is_pointer_type(target) &&
-      qualification_conversion_possible(source, target, standard.adds_qualifiers))
-    return void(match.level = ml_exact);
+  if (qualification_conversion_possible(source, target, standard.adds_qualifiers)) return void(match.level = ml_exact);
   if (!find_conversion(argument, target, occasion, match.conversion) && !is_of_several_bases(match.conversion)) return;
   match.is_below_enum = is_type_below(source, target);
   match.level = match.is_below_enum || is_promotion(argument, source, target) ? ml_promotion
@@ -480,6 +489,14 @@ static int compare_user_conversions(const arg_match& a, const arg_match& b) {
   return changes_value(b) - changes_value(a);
 }
 
+// Both point to more than was given: the less qualified one is nearer.
+static int compare_pointers(il_type* a, il_type* b) {
+  bool adjusted;
+  const bool a_to_b = qualification_conversion_possible(a, b, adjusted);
+  const bool b_to_a = qualification_conversion_possible(b, a, adjusted);
+  return a_to_b - b_to_a;
+}
+
 static int compare_added_qualifiers(const arg_match& a, const arg_match& b) {
   if (!a.param_type || !b.param_type) return 0;
   const bool a_adds = a.conversion.standard.adds_qualifiers, b_adds = b.conversion.standard.adds_qualifiers;
@@ -490,11 +507,7 @@ static int compare_added_qualifiers(const arg_match& a, const arg_match& b) {
   } else if (a_adds != b_adds) {
     return a_adds ? -1 : 1;
   }
-  // Both point to more than was given: the less qualified one is nearer.
-  bool adjusted;
-  bool a_to_b = qualification_conversion_possible(a.param_type, b.param_type, adjusted);
-  bool b_to_a = qualification_conversion_possible(b.param_type, a.param_type, adjusted);
-  return a_to_b - b_to_a;
+  return compare_pointers(a.param_type, b.param_type);
 }
 
 int compare_arg_matches(const arg_match& a, const arg_match& b) {
@@ -513,7 +526,10 @@ int compare_arg_matches(const arg_match& a, const arg_match& b) {
   if (is_cplusplus() && a.level == ml_std_conversion)
     if (int order = compare_bases(a, b)) return order;
   if (!in_cfront_mode() && changes_value(a) != changes_value(b)) return changes_value(a) ? -1 : 1;
-  if (is_reference_type(a.param_type) != is_reference_type(b.param_type)) return 0;
+  if (is_reference_type(a.param_type) != is_reference_type(b.param_type)) {
+    const auto value = [](il_type* type) { return is_reference_type(type) ? skip_typerefs(type)->pointed_type : type; };
+    return changes_value(a) && !opt.late_tiebreaker ? compare_pointers(value(a.param_type), value(b.param_type)) : 0;
+  }
   if (const int order = compare_rvalue_references(a, b)) return order;
   if (opt.late_tiebreaker) return 0;
   if (const int order = compare_added_qualifiers(a, b)) return order;

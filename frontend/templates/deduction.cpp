@@ -58,19 +58,6 @@ bool deduce(uint32_t position, const il_template_arg& arg, deduced_args& deduced
   return equal_template_args(&known, &other);
 }
 
-// int f(int = 1): T is int (*)(int), which has no default.
-il_type* without_default_arguments(il_type* type) {
-  if (opt.nonstd_default_arg_deduction) return type;
-  il_type* function = skip_typerefs(type);
-  if (function->kind == tk_pointer) function = skip_typerefs(function->pointed_type);
-  if (function->kind != tk_routine) return type;
-  const il_param_type* p = function->routine_supplement->param_types;
-  while (p && !p->has_default_arg) p = p->next;
-  if (!p) return type;
-  il_type* copy = make_routine_type_copy(function, false);
-  return function == skip_typerefs(type) ? copy : make_pointer_type(copy);
-}
-
 bool deduce_type(uint32_t position, il_type* type, type_qualifier_set taken, deduced_args& deduced) {
   const type_qualifier_set qualifiers = own_qualifiers(type);
   if (taken & ~qualifiers) return false;
@@ -79,7 +66,6 @@ bool deduce_type(uint32_t position, il_type* type, type_qualifier_set taken, ded
   arg.type = taken || qualifiers ? skip_unqualified_typerefs(type) : type;
   if (opencl_image_access_kind(arg.type)) arg.type = skip_to_opencl_type_name(arg.type);    // only the name tells it
   else if (arg.type->kind == tk_typeref && !own_qualifiers(arg.type)) arg.type = skip_typerefs(arg.type);
-  arg.type = without_default_arguments(arg.type);
   if (qualifiers & ~taken) arg.type = make_qualified_type(arg.type, qualifiers & ~taken);
   return deduce(position, arg, deduced);
 }

@@ -561,7 +561,7 @@ symbol* function_instance(symbol* function_template, template_args args) {
     if (equal_template_args(known->second->args, args)) return known->second->instance_symbol;
   if (is_too_deep(of, function_template)) return nullptr;
   ++of.depth;
-  forget_local_names(args);
+  forget_details(args);
   symbol* s = make_instance(of, args);
   --of.depth;
   template_instance* instance = &keep_template_instance({&of, args, &of, args, s, error_position});

@@ -148,9 +148,33 @@ static il_type* without_local_names(il_type* type) {
   });
 }
 
-void forget_local_names(template_args args) {
+// int f(int = 1) throw(): T is int (*)(int), which has no default and may throw anything.
+static il_type* without_promises(il_type* type) {
+  il_type *known = skip_typerefs(type), *plain = known;
+  if (known->kind == tk_pointer) {
+    il_type* own = without_promises(known->pointed_type);
+    if (own != known->pointed_type)
+      plain = known->is_rvalue_reference ? rvalue_reference_type(own)
+              : known->is_reference      ? reference_type(own)
+                                         : make_pointer_type(own);
+  } else if (known->kind == tk_ptr_to_member) {
+    il_type* own = without_promises(known->member_type);
+    if (own != known->member_type)
+      plain = make_ptr_to_member_type(own, known->member_class_type, known->member_ptr_modifier);
+  } else if (known->kind == tk_routine) {
+    const il_param_type* p = opt.nonstd_default_arg_deduction ? nullptr : known->routine_supplement->param_types;
+    while (p && !p->has_default_arg) p = p->next;
+    if (p || known->routine_supplement->exception_spec) {
+      plain = make_routine_type_copy(known, opt.nonstd_default_arg_deduction);
+      plain->routine_supplement->exception_spec = nullptr;
+    }
+  }
+  return plain == known ? type : make_qualified_type(plain, own_qualifiers(type));
+}
+
+void forget_details(template_args args) {
   for (; args; args = args->next)
-    if (args->kind == tak_type && args->type) args->type = without_local_names(args->type);
+    if (args->kind == tak_type && args->type) args->type = without_promises(without_local_names(args->type));
 }
 
 template_args own_parameters_as_args(const template_params& params) {

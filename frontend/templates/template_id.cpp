@@ -518,7 +518,7 @@ symbol* find_template_class(template_symbol_supplement& of, template_args args, 
     trace_line("ftc", 5, "find_template_class: found %n", known->second->instance_symbol);
     return known->second->instance_symbol;
   }
-  forget_local_names(args);
+  forget_details(args);
   template_instance& instance = make_template_class(of, args);
   trace_line("ftc", 5, "find_template_class: %n not found", instance.instance_symbol);
   trace_entity("instantiations", 3, "Partial instantiation of: %n1 based on %nd2", instance.instance_symbol, of.symbol);

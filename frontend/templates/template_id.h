@@ -37,8 +37,9 @@ void check_default_template_argument(const template_param& param);
 // Adds what is missing at the end from the defaults. False: there are too few or too many.
 bool complete_template_args(template_symbol_supplement& of, template_args& args);
 
-// void f() { typedef int T; A<T> a; }: the instance may outlive f, and with it the name T.
-void forget_local_names(template_args args);
+// void f() { typedef int T; A<T> a; }: the instance may outlive f, and with it the name T. Nor does it know
+// what one function promises that had the type: there may be others.
+void forget_details(template_args args);
 
 template_args own_parameters_as_args(const template_params& params);
 il_template_arg* copy_template_arg(const il_template_arg* arg);

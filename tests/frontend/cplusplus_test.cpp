@@ -674,6 +674,13 @@ TEST(CPlusPlus, Overloads) {
           char (&f(const A &))[1]; char (&f(const B &))[2]; char (&g(A *))[1]; char (&g(B *))[2]; char (&g(void *))[3];
           struct F { operator float(); } f0; struct T { operator bool() const; operator int *(); } t0; bool b;
           typedef char t[sizeof(f(c)) == 2 && sizeof(g(c)) == 2 && sizeof(b ? f0 : t0) == sizeof(float) ? 1 : -1];)", ""},
+      // Qualifiers of what is pointed to say less than another class, and sets of functions are converted like one.
+      {R"(struct A { int m; void f(int); void f(char); }; struct B : A { }; int A::*m; int *p, h(int), h(char);
+          struct S { S(int (*)(int)); }; typedef void (A::*FA)(int); typedef void (B::*FB)(int);
+          char (&f(const int *const &))[1]; char (&f(const volatile int *))[2];
+          char (&f(const int A::*))[3]; char (&f(int B::*))[4]; char (&f(FA))[5]; char (&f(FB))[6];
+          char (&f(int (*)(int)))[7]; char (&f(const S &))[8];
+          typedef char t[sizeof(f(p)) == 1 && sizeof(f(m)) == 3 && sizeof(f(&A::f)) == 5 && sizeof(f(h)) == 7 ? 1 : -1];)", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
   check(cases);
@@ -1311,6 +1318,9 @@ TEST(CPlusPlus, WhatDeclarationsPromise) {
        "2:838w 2:838w 2:838w 4:838w 4:838w",
        {"--opencl=0", "--c++"}},
       {"void f(); void (*p)() throw() = f;", "1:838", {"--opencl=0", "--c++", "--no_g++", "--exceptions"}},
+      // What one function promises isn't part of the type that a template is made for.
+      {"template <class T> void f(T &, T *); void g() throw(); void h(); void i() { f(g, h); f(h, g); }", "",
+       {"--opencl=0", "--c++", "--no_g++", "--exceptions"}},
       {R"(namespace N { void f(); extern int i; namespace K { void g(); } void K::g() { } } void N::f(); int N::i;
           namespace M { void N::f(); extern int N::i; }
           namespace N { void N::f() { } }
