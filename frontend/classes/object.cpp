@@ -135,10 +135,12 @@ void check_destructor(il_type* type, const source_position& at, bool is_base) {
   const il_type* object = class_of_objects(type);
   if (!object) return;
   const class_symbol_supplement& members = members_of(object);
-  if (members.destructor && members.destructor->routine->is_deleted) error_at(msg_deleted_function, at, members.destructor);
-  else if (members.destructor) check_member_access(members.destructor, is_base ? nullptr : object, at);
-  else if (members.destructor_is_suppressed && opt.microsoft_version >= kFirstThatMissesIt)
+  if (members.destructor) {
+    if (!members.destructor->routine->is_deleted) check_member_access(members.destructor, is_base ? nullptr : object, at);
+    record_symbol_reference(su_reference, members.destructor, at, false);
+  } else if (members.destructor_is_suppressed && opt.microsoft_version >= kFirstThatMissesIt) {
     soft_error_at(msg_suppressed_destructor_needed, at, object);
+  }
 }
 
 // The copy constructor that a class has by itself, and nothing in it does more.

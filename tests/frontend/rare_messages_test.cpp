@@ -1038,6 +1038,9 @@ TEST(RareMessages, UsesOfNames) {
        "__declspec(deprecated) int f(); __declspec(deprecated(\"g\")) int g();\nint h() { return f() + g(); }\n"
        "__declspec(deprecated) extern int v; int w = v;", {"--microsoft"}},
       {"", "int f() __attribute__((deprecated)); struct __attribute__((deprecated)) S { int g() { return f(); } };"},
+      {"2:1218w 4:1218w",
+       "struct S { __attribute__((deprecated)) ~S(); };\nstruct T { S s; ~T(); }; T::~T() { }\n"
+       "void f(S *s) {\n delete s; }"},
       {"1:1793", "struct A { A(int = 1) = delete; }; A a;", {"--c++11"}},
       {"", "int *__ptr64 const p = 0; int *const __ptr64 volatile q = 0;", {"--microsoft"}},
   });
