@@ -1,5 +1,6 @@
 #include "frontend/joining/conflicts.h"
 
+#include <algorithm>
 #include <cstring>
 #include <set>
 #include <string>
@@ -14,6 +15,7 @@
 #include "frontend/joining/type_pairs.h"
 #include "frontend/lowering/linkage.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/templates/template_info.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -107,6 +109,17 @@ static void check_attributes(const il_attribute* one, const il_attribute* others
   }
 }
 
+static bool have_other_parameters(const symbol* one, const symbol* other) {
+  const template_params &p = one->template_supplement->params, &q = other->template_supplement->params;
+  return !std::equal(p.begin(), p.end(), q.begin(), q.end(), [](const template_param& a, const template_param& b) {
+    if (a.kind != b.kind || a.is_pack != b.is_pack) return false;
+    if (!a.type || !b.type) return true;
+    const il_type *type = skip_typerefs(a.type), *other_type = skip_typerefs(b.type);
+    return type->kind == other_type->kind &&
+           (type->kind != tk_integer || type->integer_kind == other_type->integer_kind);
+  });
+}
+
 void check_class_declarations(const il_type* one, const il_type* other) {
   check_attributes(one->attributes, other->attributes);
   if (!one->symbol || !other->symbol) return;
@@ -116,10 +129,13 @@ void check_class_declarations(const il_type* one, const il_type* other) {
   };
   const symbol *a = next_template(one->symbol->class_supplement->members.first),
                *b = next_template(other->symbol->class_supplement->members.first);
-  for (; a && b; a = next_template(a->next_in_scope), b = next_template(b->next_in_scope))
+  for (; a && b; a = next_template(a->next_in_scope), b = next_template(b->next_in_scope)) {
+    const declaration its{a, a->position}, others{b, b->position};
     if (a->kind != b->kind)
-      return report_trans_unit_conflict({a, a->position}, {b, b->position}, msg_decl_meaning_differs_in_unit,
+      return report_trans_unit_conflict(its, others, msg_decl_meaning_differs_in_unit,
                                         msg_member_template_kind_differs_in_unit);
+    if (have_other_parameters(a, b)) report_incompatible_decl(its, others);
+  }
 }
 
 // What one unit says of the function, the other one has to say, too: it counts on it.
