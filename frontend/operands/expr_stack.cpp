@@ -105,18 +105,17 @@ static void inherit_outer_expr_context(const expr_stack_entry& outer, expr_stack
   inner.static_init_required |= outer.static_init_required;
 }
 
-static bool collects_temporaries(expr_kind kind) { return is_cplusplus() && kind > ek_constant; }
-
-full_expr_context::full_expr_context(expr_kind kind) : outer_(exprs.expr_stack_top) {
+full_expr_context::full_expr_context(expr_kind kind, bool is_part)
+    : outer_(exprs.expr_stack_top), collects_temporaries_(is_cplusplus() && kind > ek_constant && !is_part) {
   exprs.expr_stack_top = nullptr;
   push_expr_stack(kind, entry_);
   if (outer_) inherit_outer_expr_context(*outer_, entry_);
-  if (collects_temporaries(kind)) push_object_lifetime(olk_expr_temporary);
+  if (collects_temporaries_) push_object_lifetime(olk_expr_temporary);
 }
 
 full_expr_context::~full_expr_context() noexcept(false) {
   const outer_context outer_one{outer_};
-  if (collects_temporaries(entry_.expr_kind) && !std::uncaught_exceptions()) pop_object_lifetime();
+  if (collects_temporaries_ && !std::uncaught_exceptions()) pop_object_lifetime();
   pop_expr_stack();
 }
 

@@ -65,9 +65,10 @@ class expr_context : public expr_stack_entry {
   expr_context(const expr_context&) = delete;
 };
 
+// The temporaries of a part, like a value in braces, end with those of the whole.
 class full_expr_context {
  public:
-  explicit full_expr_context(expr_kind kind);
+  explicit full_expr_context(expr_kind kind, bool is_part = false);
   ~full_expr_context() noexcept(false);
   full_expr_context(const full_expr_context&) = delete;
   expr_stack_entry* operator->() { return &entry_; }
@@ -75,6 +76,7 @@ class full_expr_context {
  private:
   expr_stack_entry* outer_;
   expr_stack_entry entry_;
+  bool collects_temporaries_;
 };
 
 // Statements know nothing of the expression that holds them.

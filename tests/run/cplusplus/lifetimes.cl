@@ -1,9 +1,9 @@
 // Objects begin and end in the order of the language: digits of constructors, and of destructors 5 more.
 // RUN: for t in host gpus; do for l in 0 3; do %run -k k -t $t -o "-x vuz++ -O$l" %s i32[2]:0; done; done | FileCheck %s
 // RUN: for t in host gpus; do ZOR_OPENCL_SPIR=1 %run -k k -t $t -o "-x vuz++" %s i32[2]:0; done | FileCheck -check-prefix=SPIR %s
-// RUN: for t in host gpus; do for l in 0 3; do %run -k braces -t $t -o "-x vuz++ -O$l" %s i32[3]:0; done; done | FileCheck -check-prefix=BRACES %s
+// RUN: for t in host gpus; do for l in 0 3; do %run -k braces -t $t -o "-x vuz++ -O$l" %s i32[6]:0; done; done | FileCheck -check-prefix=BRACES %s
 // CHECK-COUNT-4: i32[]:127616,12349876
-// BRACES-COUNT-4: i32[]:1,13,1276
+// BRACES-COUNT-4: i32[]:1,13,1276,12376,12376,1237
 // SPIR-COUNT-2: i32[]:127616,12349876
 struct Named {
   int *log, d;
@@ -28,6 +28,7 @@ kernel void k(global int *out) {
   out[1] = log;
 }
 // Each element may read those in front of it.
+static int use(const Named &) { return 0; }
 struct Elements { Named a; int b; Named c; int d; };
 kernel void braces(global int *out) {
   int log = 0;
@@ -37,4 +38,12 @@ kernel void braces(global int *out) {
     out[1] = e.d;
   }
   out[2] = log;
+  log = 0;                             // what they make ends behind the last one
+  { int a[2] = {use(Named(&log, 1)), use(Named(&log, 2)) + (log = log * 10 + 3) * 0}; }
+  out[3] = log;
+  log = 0;
+  { int4 v = (int4)(use(Named(&log, 1)), use(Named(&log, 2)), log = log * 10 + 3, 0); }
+  out[4] = log;
+  log = 0;
+  { Named a[2] = {Named(&log, 1), (use(Named(&log, 2)), Named(&log, 3))}; out[5] = log; }
 }
