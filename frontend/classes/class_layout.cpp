@@ -25,6 +25,15 @@ struct place {
   }
 };
 
+// An object with constructors or the like lies where its functions expect it, "#pragma pack" or not. Null: it's none.
+const il_type* unpackable_class(const il_type* type) {
+  constexpr uint32_t kFirstWithRule = 30400;
+  if (!opt.gnu_cplusplus_mode || opt.gnu_version < kFirstWithRule) return nullptr;
+  const il_type* object = skip_typerefs(innermost_array_element_type(type));
+  const bool is_class = is_class_kind(object->kind) && object->symbol;
+  return is_class && !object->is_packed && object->symbol->class_supplement->is_no_pod ? object : nullptr;
+}
+
 class layout {
  public:
   explicit layout(il_type* class_type) : class_(class_type), is_union_(class_type->kind == tk_union) {}
@@ -260,7 +269,26 @@ class layout {
 
   // --- Fields ---
 
+  // Objects with constructors or the like stay where their functions expect them: in a packed class with such members,
+  // the others are packed one by one.
+  void unpack_class_with_objects() {
+    if (!class_->is_packed) return;
+    std::vector<il_field*> others;
+    for (il_field* field = class_->first_field; field; field = field->next) {
+      const il_type* object = field->is_packed ? nullptr : unpackable_class(field->type);
+      if (!object || object->alignment == 1) {
+        others.push_back(field);
+        continue;
+      }
+      warning_at(msg_packing_ignored_for_non_pod, field->symbol ? field->symbol->position : error_position, object);
+      class_->is_packed = false;
+    }
+    if (class_->is_packed) return;
+    for (il_field* field : others) field->is_packed = true;
+  }
+
   void lay_out_fields() {
+    unpack_class_with_objects();
     place end;
     for (il_field* field = class_->first_field; field; field = field->next) {
       if (is_union_) next_ = {};
@@ -339,15 +367,6 @@ class layout {
 };
 
 } // namespace
-
-// An object with constructors or the like lies where its functions expect it, "#pragma pack" or not. Null: it's none.
-static const il_type* unpackable_class(const il_type* type) {
-  constexpr uint32_t kFirstWithRule = 30400;
-  if (!opt.gnu_cplusplus_mode || opt.gnu_version < kFirstWithRule) return nullptr;
-  const il_type* object = skip_typerefs(innermost_array_element_type(type));
-  const bool is_class = is_class_kind(object->kind) && object->symbol;
-  return is_class && !object->is_packed && object->symbol->class_supplement->is_no_pod ? object : nullptr;
-}
 
 uint32_t field_alignment(il_field* field, const il_type* class_type, bool for_alignof) {
   uint32_t natural = type_alignment(field->type), alignment = natural;

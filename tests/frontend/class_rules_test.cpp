@@ -187,6 +187,9 @@ TEST(ClassRules, Refused) {
        "struct T { T(); int x; }; struct P { int x; };\n#pragma pack(1)\n"
        "struct A { char c; P p; }; char a[sizeof(A) == 5 ? 1 : -1];\n"
        "struct B { char c; T t; }; char b[sizeof(B) == 8 ? 1 : -1];"},
+      {"2:2265w",
+       "struct T { T(); int x; };\nstruct __attribute__((packed)) A { char c; T t; int i; char d; }; "
+       "struct __attribute__((packed)) B { char c; int i; }; char a[sizeof(A) == 16 && sizeof(B) == 5 ? 1 : -1];"},
       {"",
        "struct __attribute__((packed)) A { char c; int i : 9; }; char a[sizeof(A) == 3 ? 1 : -1];\n#pragma pack(4)\n"
        "struct __attribute__((packed)) B { char c; int i : 9; }; char b[sizeof(B) == 5 && __alignof__(B) == 1 ? 1 : -1];"},

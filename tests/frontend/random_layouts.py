@@ -12,7 +12,8 @@ memory, which clang lays out:
 
 First come the bases, then the fields, the pointer to the virtual functions unless the first base has one (an empty one
 doesn't), and a pointer to each virtual base that no other base has one to. Virtual bases follow at the end of the whole
-object. Empty bases take no room. The attribute "packed" is for a class's fields, #pragma pack for all of it.
+object. Empty bases take no room. The attribute "packed" is for a class's fields, #pragma pack for all of it;
+fields that are more than structures of C stay where they are.
 """
 import os
 import pathlib
@@ -79,7 +80,7 @@ class Class:
 class Program(generators.Choices):
     def __init__(self, seed):
         super().__init__(seed)
-        self.lines, self.twins = [], []
+        self.lines, self.twins = ["#define WHOLE(type)"], ["#define WHOLE(type) __attribute__((aligned(_Alignof(type))))"]
         self.constants, self.values = [], []    # pairs: C++, and the same of the twins
         self.classes = []
         self.packs, self.alignments = self.pick([([0, 0, 0, 1, 2, 4, 8], [2, 4, 8]), ([0], [2, 8, 16, 64])])
@@ -143,7 +144,8 @@ class Program(generators.Choices):
         if members and self.chance(0.15):
             member = self.pick(members)
             c.is_plain &= member.is_plain
-            text.append(f"{member.name} {name}{self.pick(['', '[2]'])};")
+            whole = f" WHOLE({member.name})" if is_packed and not member.is_plain else ""
+            text.append(f"{member.name} {name}{self.pick(['', '[2]'])}{whole};")
         elif not is_packed and self.chance(0.2):
             size, kind = self.pick([(8, "unsigned char"), (16, "unsigned short"), (32, "unsigned"), (64, "unsigned long long")])
             text.append(f"{kind} {name} : {self.random.randint(1, size)};")
