@@ -258,6 +258,7 @@ returned_value scan_return_expression(il_type*& return_type) {
 // asm-operand-expression: expression
 il_expr_node* scan_asm_operand_expression(bool is_written, bool is_read, bool is_in_memory) {
   full_expr_context context(ek_normal);
+  context->fold_to_constant = !is_written && !is_in_memory;           // "i"(size), a constant variable
   operand op;
   scan_expr(op);
   if (!is_written) {

@@ -56,6 +56,8 @@ extern "C" void test(int *o) {
   o[7] = next(3);
   int n = 0, read = 0;
   asm("movl %1, %0" : "=r"(read) : "r"(Counted(n).get()));
+  static const int known = 3;
+  asm("addl %1, %0" : "+r"(read) : "i"(known - 3));
   o[8] = read * n;
   goto *(Counted(n), &&end);
   n = 0;
