@@ -817,7 +817,7 @@ class call_deduction {
   bool deduce_argument(const operand& op, il_type* pattern) {
     if (op.kind == ok_error) return false;
     if (!has_open_parameter(pattern)) return may_convert(op, pattern);
-    if (op.kind == ok_indefinite_function) return deduce_from_functions(op, pattern);
+    if (op.kind == ok_indefinite_function) return deduce_from_functions(op, pattern), true;
     return deduce_from_object(op, pattern);
   }
 
@@ -897,34 +897,31 @@ class call_deduction {
     return found.has_value();
   }
 
-  // f(g), with several g: the one that fits; none decides when there are several, or templates.
-  bool deduce_from_functions(const operand& op, il_type* pattern) {
+  // f(g), with several g: the one that fits. When none does, or several, or there are templates, g tells nothing, and the
+  // call's conversions decide.
+  void deduce_from_functions(const operand& op, il_type* pattern) {
     const deduced_args known = deduced_;
     std::optional<deduced_args> found;
-    bool may_fit = false;              // f(0, &g<>): what the call knows otherwise may tell more of g
     for (symbol* s : overloads_of(underlying_symbol(op.symbol))) {
       symbol* function = underlying_symbol(s);
       if (function->kind == sk_function_template && function->has_explicit_args) {
         template_args args;
         call_deduction own(function);
-        if (!own.explicit_args_fit()) continue;
-        const bool is_whole = own.finish(args);
-        may_fit |= !is_whole;
-        if (!is_whole || !(function = function_instance(function, args))) continue;
+        if (!own.deduce_from(nothing_more{}) || !own.finish(args) || !(function = function_instance(function, args))) continue;
       }
-      if (function->kind == sk_function_template) return deduced_ = known, true;
+      if (function->kind == sk_function_template && opt.microsoft_bugs) continue;
       deduced_ = known;
+      if (function->kind == sk_function_template) return;
       operand one = op;                // g is an object, &g a value
       one.type = function->routine->type;
       if (il_type* own = skip_typerefs(one.type)->routine_supplement->this_class)
         one.type = make_ptr_to_member_type(one.type, own), one.state = os_rvalue;
       else if (op.state != os_function) one.type = make_pointer_type(one.type);
       if (!deduce_from_object(one, pattern)) continue;
-      if (found) return deduced_ = known, true;
+      if (found) return void(deduced_ = known);
       found = deduced_;
     }
     deduced_ = found ? *found : known;
-    return found || may_fit;
   }
 
   template_symbol_supplement& of_;
