@@ -86,9 +86,13 @@ const char* category_name(char letter) {
   }
 }
 
-il_type* value_of_result(const il_routine* conversion) {
+il_type* result_of(const il_routine* conversion) {
   il_type* result = skip_typerefs(conversion->type)->return_type;
-  if (is_reference_type(result)) result = skip_typerefs(result)->pointed_type;
+  return is_reference_type(result) ? skip_typerefs(result)->pointed_type : result;
+}
+
+il_type* value_of_result(const il_routine* conversion) {
+  il_type* result = result_of(conversion);
   return is_array_type(result) ? make_pointer_to_pointee_type(result)
          : is_function_type(result) ? make_pointer_type(result) : rvalue_type_of(result);
 }
@@ -100,15 +104,15 @@ bool gives_changeable_object(const il_routine* conversion) {
 }
 
 // The type of the category that the object converts to: of several the preferred one, else that of the function for
-// objects with just these qualifiers. Null: there is none.
+// objects with just these qualifiers. Null: there is none. `is_operand`: arrays and functions are pointers, too.
 il_type* type_of_conversion(const il_type* class_type, char letter, il_type* preferred, bool is_changed,
-                            bool& is_ambiguous) {
+                            bool& is_ambiguous, bool is_operand = true) {
   enum { none, is_tolerated, adds_qualifiers, takes_object, is_preferred } best = none;
   il_type* chosen = nullptr;
   is_ambiguous = false;
   const type_qualifier_set given = object_qualifiers(class_type);
   for (const il_routine* conversion : conversion_functions(class_type)) {
-    il_type* type = value_of_result(conversion);
+    il_type* type = is_operand ? value_of_result(conversion) : rvalue_type_of(result_of(conversion));
     const type_qualifier_set wanted = skip_typerefs(conversion->type)->routine_supplement->this_qualifiers;
     const bool is_old = opt.cfront_2_1_mode && (given & ~wanted) == tq_const;
     if (!type_in_builtin_category(type, letter) || (given & ~wanted && !is_old)) continue;
@@ -318,7 +322,7 @@ void convert_for_builtin_operator(operand& op, const candidate_function& chosen,
 void convert_object_to_builtin(operand& op, char category) {
   if (op.kind == ok_error || op.kind == ok_indefinite_function || !is_class_type(op.type)) return;
   bool is_ambiguous;
-  il_type* type = type_of_conversion(op.type, category, nullptr, false, is_ambiguous);
+  il_type* type = type_of_conversion(op.type, category, nullptr, false, is_ambiguous, false);
   if (is_ambiguous) report_ambiguous_conversion(op, category);
   else if (type) prep_initializer_operand(op, type, msg_bad_initializer_type);
 }

@@ -681,6 +681,10 @@ TEST(CPlusPlus, Overloads) {
           char (&f(const int A::*))[3]; char (&f(int B::*))[4]; char (&f(FA))[5]; char (&f(FB))[6];
           char (&f(int (*)(int)))[7]; char (&f(const S &))[8];
           typedef char t[sizeof(f(p)) == 1 && sizeof(f(m)) == 3 && sizeof(f(&A::f)) == 5 && sizeof(f(h)) == 7 ? 1 : -1];)", ""},
+      // A set of functions of which none fits a parameter leaves the template to the other arguments.
+      {R"(void h(int), h(char), i(int); template <class T> void f(const T *, const T &); template <class T> void g(T);
+          template <class T> void k(T); template <class T, class U> void k(T, U);
+          void j() { f(&h, i); g(k<char, int>); })", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
   check(cases);
@@ -1034,6 +1038,9 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
           struct R { operator void *(); operator const int *() const; operator int *(); } r; int l = r - r, n = r[1] = 2;
           struct U { operator int(); }; struct V { operator int(); }; struct W : U, V { using U::operator int; }; struct X : W { } x; int o = x;
           struct E : D { operator D *(); } e; int D::*z; int s = e->*z;)", "5:353"},
+      // The pointer to the base is nearer to const void *. An array is no pointer that could be deleted.
+      {R"(struct A { }; struct B : A { }; struct P { operator A *(); }; struct Q : P { operator B *(); } q; const void *v = q;
+          typedef int I[2]; struct D { operator I &(); operator int *() const; } d; void f() { delete d; })", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
   check(cases);
