@@ -128,6 +128,15 @@ void check_base_access(const il_type* derived, const il_type* type, const source
     soft_error_at(msg_inaccessible_base_class_conversion, at, base->type);
 }
 
+void take_object_as(operand& op, il_type* type, bool reinterprets) {
+  source_position start = op.start_position, end = op.end_position;
+  il_expr_node* address = make_address_of_operation(make_node_from_operand(op));
+  il_expr_node* cast = make_operation(eok_cast, make_pointer_type(type), address);
+  cast->is_reinterpret_cast = reinterprets;
+  make_lvalue_operand_from_expr(make_indirection_operation(cast), op);
+  set_operand_positions(op, start, end);
+}
+
 // As a reference of the type would be bound to the operand: it stays an object.
 void cast_object(cast c, operand& op) {
   il_type* type = referenced_type(c.type);
@@ -179,6 +188,7 @@ void cast_object(cast c, operand& op) {
   if (base && c.op == tok_static_cast) check_base_access(type, op.type, op.start_position);
   if (base) {
     convert_to_derived(op, skip_typerefs(type), base);
+    if (op.kind != ok_error && own_qualifiers(op.type) != own_qualifiers(type)) take_object_as(op, type, false);
     return void(op.is_xvalue = is_rvalue_reference_type(c.type));
   }
   // (Base &&)b gives up a part of what has a name.
@@ -191,13 +201,8 @@ void cast_object(cast c, operand& op) {
       const bool may_be_copied = converts && (own_qualifiers(type) & (tq_const | tq_volatile)) == tq_const;
       return may_be_copied ? bind_as_reference(c.type, op) : error_on_operand(msg_address_of_bit_field, op);
     }
-    source_position start = op.start_position, end = op.end_position;
-    il_expr_node* address = make_address_of_operation(make_node_from_operand(op));
-    il_expr_node* cast = make_operation(eok_cast, make_pointer_type(type), address);
-    cast->is_reinterpret_cast = !is_same;
-    make_lvalue_operand_from_expr(make_indirection_operation(cast), op);
-    op.is_xvalue = is_rvalue_reference_type(c.type);
-    return set_operand_positions(op, start, end);
+    take_object_as(op, type, !is_same);
+    return void(op.is_xvalue = is_rvalue_reference_type(c.type));
   }
   if (c.op == tok_lparen && base_class_of_type(op.type, type) && !found.is_ambiguous) {
     found.asks_no_leave = true;

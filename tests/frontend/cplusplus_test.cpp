@@ -590,6 +590,10 @@ TEST(CPlusPlus, ConversionsToBasesAndReferences) {
           void g(bool b, int x, const int c) { (b ? x : c) = 1; }
           void h(bool b, const int c, volatile int v) { &(b ? c : v); }
           void i(bool b, const int c, S s) { &(b ? c : s.i); })", "2:139 3:161 4:161"},
+      // What a reference to a derived class promises, the object keeps.
+      {R"(struct A { }; struct B : A { int m; void f(); }; extern A a; extern const A c; B &r = (B &)c;
+          B &s = (const B &)a;
+          void f() { static_cast<volatile B &>(a).f(); })", "2:436 3:1089"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
   check(cases);
