@@ -601,7 +601,7 @@ static bool refuses_argument(const operand& op, const il_type* type, const user_
 
 void report_impossible_conversion(operand& op, message_id failure, const user_conversion_info& found) {
   if (found.refusal) error_on_operand(found.refusal, op, found.base->derived_class, found.base->type);
-  else if (found.is_ambiguous && found.base) error_on_operand(msg_ambiguous_base_class, op, found.base->type);
+  else if (is_of_several_bases(found)) error_on_operand(msg_ambiguous_base_class, op, found.base->type);
   else error_on_operand(failure, op);
 }
 
@@ -621,7 +621,7 @@ static bool conversion_possible(operand& op, il_type* type, message_id failure, 
   bool is_possible = find_conversion(op, type, occasion, found);
   trace_line("conversion_possible", 4, is_possible ? "conversion_possible: okay, from %t1 to %t2"
                                                    : "conversion_possible: not okay, from %t1 to %t2", op.type, type);
-  if (found.refusal || (found.is_ambiguous && found.base))
+  if (found.refusal || is_of_several_bases(found))
     return report_impossible_conversion(op, failure, found), false;
   if (!is_possible && takes_only_function(op)) return conversion_possible(op, type, failure, occasion, found);
   if (!is_possible && op.kind == ok_indefinite_function)

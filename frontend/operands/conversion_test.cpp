@@ -523,6 +523,10 @@ static bool find_reference_binding(const operand& op, il_type* type, conversion_
 }
 
 // From a pointer to an object to one to a base of it. The qualifiers still have to fit.
+bool is_of_several_bases(const user_conversion_info& found) {
+  return found.is_ambiguous && found.base && found.base->is_ambiguous;
+}
+
 static bool find_pointer_to_base(conversion_source& source, const il_type* type, user_conversion_info& found) {
   if (!is_cplusplus() || !is_pointer_type(source.type) || !is_pointer_type(type)) return true;
   il_type* object = skip_typerefs(source.type)->pointed_type;

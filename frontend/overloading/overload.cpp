@@ -337,10 +337,6 @@ static void add_argument_types_supplement(const call_arguments& arguments) {
 static void find_arg_match_level(const operand& argument, il_type* param_type, conversion_occasion occasion,
                                  arg_match& match);
 
-static bool is_of_several_bases(const user_conversion_info& found) {
-  return found.is_ambiguous && found.base && found.base->is_ambiguous;
-}
-
 // Objects of classes, and references: which conversion it is tells the level.
 static void match_object_argument(const operand& argument, il_type* param_type, conversion_occasion occasion,
                                   arg_match& match) {

@@ -942,9 +942,18 @@ template <class From> symbol* instance_for(symbol* function_template, const From
 
 } // namespace
 
+// template <class T> S(T); never copies an S: the argument would have to be copied first.
+static bool takes_its_class(const symbol* constructor, const arg_operand_list& arguments) {
+  if (constructor->routine->special_kind != sfk_constructor) return false;
+  const il_param_type* first = skip_typerefs(constructor->routine->type)->routine_supplement->param_types;
+  return first && skip_typerefs(first->type) == skip_typerefs(constructor->parent_class) &&
+         (!first->next || !arguments.first || !arguments.first->next);
+}
+
 symbol* function_instance_for_call(symbol* function_template, const arg_operand_list& arguments,
                                    conversion_occasion occasion) {
-  return instance_for(function_template, given_arguments{arguments, occasion});
+  symbol* instance = instance_for(function_template, given_arguments{arguments, occasion});
+  return instance && takes_its_class(instance, arguments) ? nullptr : instance;
 }
 symbol* conversion_instance(symbol* function_template, il_type* type) {
   return instance_for(function_template, wanted_result{type});

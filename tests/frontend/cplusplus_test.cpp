@@ -1045,6 +1045,10 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
       // The pointer to the base is nearer to const void *. An array is no pointer that could be deleted.
       {R"(struct A { }; struct B : A { }; struct P { operator A *(); }; struct Q : P { operator B *(); } q; const void *v = q;
           typedef int I[2]; struct D { operator I &(); operator int *() const; } d; void f() { delete d; })", ""},
+      // A template never takes its own class by value; who copies a base in two ways has it only once.
+      {R"(struct S { S(); template <class T> S(T &); template <class T> S(T); } s; S t(s); void f() { throw s; }
+          struct A { A(); A(const A &); A(const A &, int = 0); }; struct B : A { } b;
+          A a = b;)", "3:293"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
   check(cases);
