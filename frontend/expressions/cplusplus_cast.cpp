@@ -8,6 +8,7 @@
 #include "frontend/classes/object.h"
 #include "frontend/declarations/initializer.h"
 #include "frontend/declarations/type_name.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
@@ -428,10 +429,11 @@ bool cast_by_constructor(operand& op, il_type* type, const user_conversion_info&
 void scan_functional_cast(operand& op, uint32_t) {
   const source_position start = lex.curr_token_position;
   const bool is_elaborated = lex.curr_token == tok_enum || begins_class(lex.curr_token);
+  const uint32_t errors = diag.error_count;
   il_type* type = specifier_only_type();
   if (is_elaborated && own_qualifiers(type)) error_at(msg_bad_use_of_type_qualifier, start);       // struct S const(3)
   if (lex.curr_token != tok_lparen) {
-    if (!is_error_type(type)) error_in_expr_at(msg_type_name_not_allowed, start);
+    if (diag.error_count == errors) error_in_expr_at(msg_type_name_not_allowed, start);
     flush_tokens();
     return init_error_operand(op);
   }

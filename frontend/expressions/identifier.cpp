@@ -25,6 +25,7 @@
 #include "frontend/scopes/scope_wrapup.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/outside_member.h"
 #include "frontend/types/type_test.h"
 
@@ -168,7 +169,7 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
     case sk_undefined: return init_error_operand(op);    // reported before
     case sk_named_address_space: return reject(op, msg_named_address_space_not_allowed, at);
     case sk_type:
-      if (is_error_type(s->type)) return init_error_operand(op);
+      if (is_error_type(s->type) && !is_bound_parameter(s)) return init_error_operand(op);
       [[fallthrough]];
     case sk_class_or_struct:
     case sk_union:

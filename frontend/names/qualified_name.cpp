@@ -298,6 +298,12 @@ class name_reader {
     ends_with_operator_ = true;
   }
 
+  void miss_identifier() {
+    error_here(msg_exp_identifier);
+    name_.is_error = true;
+    unget_token();                     // it comes behind the name
+  }
+
   void skip_rest() {                   // of a name with an error in it
     while (lex.curr_token == tok_colon_colon || next_token() == tok_colon_colon) {
       if (lex.curr_token != tok_colon_colon) get_token();
@@ -307,6 +313,7 @@ class name_reader {
       const bool is_template = match_token(tok_template);
       if (lex.curr_token == tok_operator) read_operator();
       else if (lex.curr_token == tok_identifier) name_.header = lex.curr_token_locator.header;
+      else if (is_unknown_ && lex.curr_token != tok_star && !name_.is_error) miss_identifier();
       if (!is_template || next_token() != tok_lt) continue;
       get_token();
       token_cache arguments{};
@@ -485,8 +492,7 @@ class name_reader {
     } else if (lex.curr_token == tok_identifier) {
       name_.header = lex.curr_token_locator.header;
     } else if (!name_.is_error) {
-      error_here(msg_exp_identifier);
-      name_.is_error = true;
+      miss_identifier();
     }
     if (!name_.is_qualified || name_.is_error || !name_.header || name_.is_destructor_name) return;
     locator member = null_locator;

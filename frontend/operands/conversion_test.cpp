@@ -163,7 +163,8 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
       q &= ~dropped;
     }
     if (q & ~wanted & ~tq_near) {
-      if (source.is_string_literal && !(is_cplusplus() && is_void_type(to))) result.drops_literal_const = true;
+      const bool takes_literal = !is_cplusplus() || !is_void_type(to) || opt.microsoft_mode;
+      if (source.is_string_literal && takes_literal) result.drops_literal_const = true;
       else if (accepts_any_pointer() && !is_strict()) tolerate(result);
       else return false;
     }
@@ -268,7 +269,7 @@ static bool reinterpretation_possible(const il_type* s, const il_type* d, conver
   }
   if (from_pointer && to_pointer) {
     if (is_function_type(s->pointed_type) == is_function_type(d->pointed_type)) return true;
-    if (is_strict()) return false;
+    if (is_strict() && !is_cplusplus()) return false;
     if (opt.strict_mode) result.diagnostic = msg_nonstd_function_data_pointer_conversion;
     return s->size == d->size;
   }

@@ -105,6 +105,8 @@ TEST(RareMessages, WhereNothingConverts) {
       {"", "struct A { A(); A(const A &); template<class T> A(T &) { T::fail(); } }; void f(A &a) { A b(a); }",
        {"--microsoft", "--microsoft_bugs", "--no_warnings"}},
       {"2:464w", "struct S { }; void f(S &); void g() { f(S());\nS &r = S(); }", {"--microsoft"}},
+      {"", "void f(void *), f(int); void g() { f(\"a\"); }", {"--microsoft"}},
+      {"1:1238w", "void *p; void (*f)() = reinterpret_cast<void (*)()>(p);", {"--strict"}},
   });
   check_programs({
       {"1:42", "int f(void *p, int (*g)(void)) { return p == g; }", {"--strict", "--no_gcc"}},

@@ -337,6 +337,12 @@ TEST(Templates, NamesAtTheDefinition) {
           template <class T> T h(T t) { return found_by_argument(t); })",
        "3:20 5:20",
        {"--no_defer_parse_function_templates"}},
+      {R"(template <class T> int f(T t) { typename T::q(2); T::
+            (3); return
+            T; } template <class T> int g() { return
+            typename T::q + sizeof(typename T::q(T())); })",
+       "2:40 3:257 4:257",
+       {"--no_defer_parse_function_templates"}},
   });
 }
 
