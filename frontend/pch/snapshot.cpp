@@ -356,11 +356,21 @@ void add_records_of_file_scope(record_set& records, const std::vector<bool>& rea
   records.add_all_within(0);
 }
 
+bool has_classes(const il_scope* scope) {
+  for (const il_type* type = scope->types; type; type = type->next)
+    if (is_class_kind(type->kind)) return true;
+  for (const il_scope* nested = scope->nested_scopes; nested; nested = nested->next)
+    if (has_classes(nested)) return true;
+  return false;
+}
+
 // Finds all records: those of the file scope, then those of each body, and where each group ends. Some bodies count as
 // part of the file scope: those with classes, so that who visits all classes need not ask for the other bodies, and
 // those that others lead into.
 std::vector<uint32_t> find_groups(const record_set& of_new_unit, record_set& records) {
   std::vector<bool> read_at_once(regions.table.size());
+  for (size_t region = kFirstBody; region < regions.table.size(); ++region)
+    if (const il_scope* body = regions.table[region].scope) read_at_once[region] = has_classes(body);
   while (true) {
     records = of_new_unit;
     add_records_of_file_scope(records, read_at_once);
