@@ -302,13 +302,13 @@ void scan_statement_expression(operand& op, const source_position& start) {
 } // namespace
 
 // cast-or-expression: '(' (cast | (statement-expression | expression) ')')
-void scan_cast_or_expr(operand& op, uint32_t) {
+void scan_cast_or_expr(operand& op, uint32_t flags) {
   source_position start = lex.curr_token_position;
   get_token();
   ++stop_count(tok_rparen);
   if (!in_expression_of(ek_pp_expression) && token_starts_declaration(false, dp_cast)) return scan_cast(op, start);
   if (is_gnu_mode() && lex.curr_token == tok_lbrace) scan_statement_expression(op, start);
-  else scan_expr(op, prec_none);
+  else scan_expr(op, prec_none, sf_in_parentheses | (flags & sf_keep_property));
   source_position end = lex.curr_token_end_position;
   --stop_count(tok_rparen);
   required_token(tok_rparen, msg_exp_rparen);

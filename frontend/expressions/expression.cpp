@@ -87,12 +87,20 @@ void join_assignment_operator() {
 
 precedence infix_precedence(token_kind token) { return operators.infix[token].level; }
 
+static bool is_property_read(uint32_t flags) {
+  const token_kind token = lex.curr_token;
+  if (changes_property(token)) return false;
+  if (!(flags & sf_in_parentheses)) return !(flags & sf_keep_property);
+  if (token != tok_rparen) return true;
+  const token_kind behind = next_token();
+  return !(flags & sf_keep_property) && (behind == tok_lbracket || !changes_property(behind));
+}
+
 // operators-behind: infix-operator*
 static void scan_operators_behind(operand& result, precedence level, uint32_t flags, uint32_t names) {
   for (;;) {
     result.has_fixed_type = scopes.names.types == names;
-    if (result.kind == ok_property_ref && !changes_property(lex.curr_token) && !(flags & sf_keep_property))
-      read_property(result);
+    if (result.kind == ok_property_ref && is_property_read(flags)) read_property(result);
     if (opt.source_dialect == dialect_old_c) join_assignment_operator();
     const infix_row& row = operators.infix[lex.curr_token];
     if (row.level < level || (row.level == level && !row.groups_right)) break;

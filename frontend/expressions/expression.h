@@ -28,6 +28,7 @@ enum scan_flags : uint32_t {
   sf_float_constant_may_stand = 0x2,  // the immediate operand of a cast in an integral constant expression
   sf_last_operand_optional = 0x4,     // of va_start
   sf_keep_property = 0x20,            // ++p->width writes it
+  sf_in_parentheses = 0x80,           // as (p->width) = 1 does
   sf_keep_extension = 0x40,           // a leading "__extension__" is for the caller
 };
 

@@ -1,6 +1,6 @@
 // Microsoft's properties: ++ and --, before and behind them, give what they give of variables.
-// RUN: %run -o "-x vuz++ -Wf,--microsoft" %s i32[7]:0 | FileCheck %s
-// CHECK: i32[]:4,6,6,4,2,4,4
+// RUN: %run -o "-x vuz++ -Wf,--microsoft" %s i32[9]:0 | FileCheck %s
+// CHECK: i32[]:4,6,6,4,2,4,4,8,5
 struct S {
   int cells[2], gets;
   int get(int i) { ++gets; return cells[i]; }
@@ -20,4 +20,8 @@ kernel void k(global int* o) {
   o[4] = s.gets / 2;
   o[5] = s.cells[1];
   o[6] = s.y++;
+  (s.y) = 7;
+  o[7] = ++(s.x[1]);
+  (s.x[1])++, (s.x[1]) -= 4;
+  o[8] = (s.y);
 }
