@@ -59,6 +59,8 @@ void T2lStatementTranslator::translateBlock(const il_statement* statement) {
   if (scope) {
     translator.debugInfo.openLexicalBlock(statement);
     for (il_variable* v = scope->variables_2; v; v = v->next) translateLocalVariable(v, nullptr);
+    for (il_variable* v = scope->variables; v; v = v->next)
+      if (v->is_used) translator.translateGlobalVariable(v, false);
   }
   for (const il_statement* s = statement->body; s; s = s->next) translateStatement(s);
   if (scope) translator.debugInfo.closeLexicalBlock(builder.irBuilder, statement);

@@ -76,8 +76,9 @@ static bool has_mutable_part(il_type* type) {
 
 void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
   const bool hasInitializer = variable->init_kind != initk_none;
-  if (!force) {  // what nobody uses isn't needed
-    if (variable->storage_class == sc_static && (!variable->is_used || opt.opencl_level)) return;
+  const bool isKeptUnnamed = variable->is_used && !opt.opencl_level && isDefined(variable);
+  if (!force && !isKeptUnnamed) {  // what nobody uses isn't needed
+    if (variable->storage_class == sc_static) return;
     if (!hasInitializer && !variable->alias_target) return;
   }
   if (variable->alias_target) {

@@ -5,6 +5,8 @@
 // CHECK: 2 -1 5 -1 8 -1 4
 // KEPT-DAG: t called
 // KEPT-DAG: d kept
+// KEPT-DAG: b empty
+// KEPT-DAG: d local
 // KEPT-DAG: V weak
 #ifdef OTHER
 int here(int x) { return x + 1; }
@@ -14,8 +16,8 @@ int printf(const char *, ...), here(int) __attribute__((weak)), nowhere(int) __a
 extern int there __attribute__((weak)), missing __attribute__((weak));
 static int reference __attribute__((weakref("thing"))), lost __attribute__((weakref("nothing")));
 static int other(int) __attribute__((weakref("here")));
-static int kept __attribute__((used)) = 3;
-__attribute__((used)) static void called(void) { }
+static int kept __attribute__((used)) = 3, empty __attribute__((used));
+__attribute__((used)) static void called(void) { static int local __attribute__((used)) = 1; }
 int weak __attribute__((weak));
 int main(void) {
   printf("%d %d %d %d %d %d %d\n", here(1), nowhere ? nowhere(1) : -1, there, &missing ? missing : -1, reference,
