@@ -179,6 +179,7 @@ class level {
     if (aggregate->kind != ck_aggregate) return;
     for (il_constant *c = aggregate->first_element, *next; c; c = next) {
       next = c->next;
+      if (!is_class() && is_full()) break;               // char s[2] = "ab": its zero has no place
       if (c->kind == ck_designator) {
         if (is_class()) go_to(c->designated_field);
         else go_to(c->designated_index, 1);

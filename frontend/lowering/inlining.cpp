@@ -569,12 +569,23 @@ class inliner {
     inline_function* function = functions_.find(routine);
     if (!function || !function->scope) return;
     traced t(4, "do_inlining_of_call");
+    db_call("Beginning", routine, ":\n");
     expansion copy(*function, functions_, pool);
-    bool fits = (statement || !function->has_loop) && copy.establish_inline_remappings(call->operands->next);
-    if (!fits) return remark_at(msg_call_cannot_be_inlined, call->start_position, routine->symbol);
-    --function->references;
-    if (statement) return copy.as_block(statement);
-    overwrite_expr_node(call, copy.as_expression(call->type));
+    const bool fits = (statement || !function->has_loop) && copy.establish_inline_remappings(call->operands->next);
+    if (!fits) remark_at(msg_call_cannot_be_inlined, call->start_position, routine->symbol);
+    else --function->references;
+    if (fits && statement) copy.as_block(statement);
+    else if (fits) overwrite_expr_node(call, copy.as_expression(call->type));
+    db_call("End of", routine, fits ? "\n" : " (failed)\n");
+  }
+
+  static void db_call(const char* step, const il_routine* routine, const char* end) {
+    if (trace.debug_level < 4) return;
+    il_display line;
+    line.text = step + std::string(" inlining of call to ");
+    line.entry_in_line(routine, iek_routine);
+    line.text += end;
+    db_write(line);
   }
 
   inline_functions& functions_;

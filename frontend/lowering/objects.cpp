@@ -716,6 +716,12 @@ il_expr_node* body_lowering::lower_delete(il_expr_node* node) {
   const auto object = [&] { return make_variable_operand(kept); };
   const uint64_t object_size = skip_typerefs(skip_typerefs(pointer->type)->pointed_type)->size;
   il_expr_node *work = nullptr, *memory = object(), *size = size_operand(object_size);
+  const auto destroy_by_table = [&](il_expr_node* at, int parts) {
+    il_expr_node *before = nullptr, *callee = virtual_function(destructor, at, before);
+    callee->next = at;
+    at->next = make_integer_operand(parts, ik_int);
+    return sequence(before, make_operation(eok_call, void_type(), callee));
+  };
   if (end.has_count) {
     memory = keep(at_offset(memory, -int64_t(kArrayPrefix), memory->type), work);
     il_expr_node* count = count_in_front(again(memory), integer_type(target.size_t_int_kind));
@@ -725,7 +731,9 @@ il_expr_node* body_lowering::lower_delete(il_expr_node* node) {
         binary(eok_add, count->type, binary(eok_multiply, count->type, again(count), size), size_operand(kArrayPrefix));
     if (destructor)
       work = sequence(work, for_each_element(kept, count, true, [&](il_expr_node* at, il_expr_node*) {
-                        return destroy(destructor, at, destruct_all);
+                        const bool may_be_derived = destructor->is_virtual && opt.gnu_cplusplus_mode;  // as g++ has it
+                        return may_be_derived ? destroy_by_table(make_address_of_operation(at), destruct_all)
+                                              : destroy(destructor, at, destruct_all);
                       }));
   } else if (destructor && destructor->is_virtual) {
     if (frees) {                       // "::delete": the whole object begins where the first entry of its table says
@@ -736,10 +744,7 @@ il_expr_node* body_lowering::lower_delete(il_expr_node* node) {
           make_field_selection_rvalue(table, table_entry_field(entry_adjustment)), integer_type(ik_long));
       memory = keep(moved_by(memory, make_operation(eok_negate, offset->type, offset), memory->type), work);
     }
-    il_expr_node *at = object(), *callee = virtual_function(destructor, at, work);
-    callee->next = at;
-    at->next = make_integer_operand(frees ? destruct_all : destruct_and_free, ik_int);
-    work = sequence(work, make_operation(eok_call, void_type(), callee));
+    work = sequence(work, destroy_by_table(object(), frees ? destruct_all : destruct_and_free));
   } else if (destructor) {
     work = destroy(destructor, make_indirection_operation(object()), destruct_all);
   }

@@ -5,11 +5,11 @@
 // RUN: FileCheck %s <%t
 // RUN: %fe --opencl=0 --march=x86-64 --c++ --no_warnings --db_ocl=4 %s 2>&1 | FileCheck --check-prefix=LEVEL %s
 // CHECK: OL-0000..Binding: global_static [file scope 0]
-// CHECK: Ref-to-ref resulted in (at line [[#@LINE+37]]): "int &"
+// CHECK: Ref-to-ref resulted in (at line [[#@LINE+39]]): "int &"
 // CHECK: coalesce_and_lookup_qualified_name: name = member "N::A::n"
 // CHECK: decl-pos info for static data member def
 // CHECK: decl-pos info for member function def
-// CHECK: CF-0002        case label (#4, line [[#@LINE+36]]), parent #3
+// CHECK: CF-0002        case label (#4, line [[#@LINE+38]]), parent #3
 // CHECK: Object lifetime for function scope {{[0-9]+}} (use):
 // CHECK-NEXT: block [function scope {{[0-9]+}} (use)]
 // CHECK-NEXT:   variable: "a", ctor: A, dtor: ~A
@@ -39,8 +39,10 @@
 // LEVEL:      {{^ *}}Promoting local entities out of function scope {{[0-9]+}} (use)
 // LEVEL-NEXT: {{^ *}}Promoting local type out of routine use: struct Local
 // LEVEL-NEXT: {{^ *}}Promoting local variable out of routine use: local, type = struct Local
-// LEVEL:      {{^ *}}Parameter remappings established:
+// LEVEL:      {{^ *}}Beginning inlining of call to twice:
+// LEVEL-NEXT: {{^ *}}Parameter remappings established:
 // LEVEL-NEXT: {{^ *}}i --> <unnamed>
+// LEVEL:      {{^ *}}End of inlining of call to twice
 namespace N {
   struct A { typedef int &R; R &r; A(int); ~A(); virtual int f(); static int n; int g(int); enum E { e }; };
 }
