@@ -10,6 +10,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/display.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/sized_type.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/types/float_value.h"
 #include "frontend/types/int_value.h"
@@ -276,6 +277,12 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
     skip_digits(is_hex);
   }
   const char* value_end = p;
+  const bool is_cut = *first == '.' && p == first + 2 && *p == '.' && opt.microsoft_bugs && opt.microsoft_version <= 1200;
+  if (is_cut) {                        // ".5.25f" is .5f
+    warning_at(msg_extra_text_after_number, place_in(t, p));
+    ++p;
+    skip_digits(false);
+  }
   if (is_float && p == first + 1) {    // 0x.p1
     error_at(msg_bad_float_constant, place_in(t, p));
     return set_error_constant(&constant), tok_float_constant;
@@ -286,7 +293,7 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
     if (p < t.end && (*p == '+' || *p == '-')) ++p;
     const char* digits = p;
     skip_digits(false);
-    if (p > digits) value_end = p;
+    if (p > digits) value_end = is_cut ? value_end : p;
     else diag_at(is_hex ? sev_error : lenient_sev, msg_bad_float_constant, place_in(t, p));
     if (p == digits && (is_hex || lenient_sev == sev_error)) return set_error_constant(&constant), tok_float_constant;
   } else if (is_hex && is_float) {
@@ -329,6 +336,7 @@ token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant&
   set_constant_kind(&constant, ck_integer);
   integer_kind kind = integer_kind_of(n, t, in_if_expression);
   set_integer_constant(&constant, wrapped(n.value, kind), kind);
+  if (n.sized_kind == kind && sized_types_are_distinct()) constant.type = sized_integer_type(kind, false);
   trace_number(constant);
   return tok_int_constant;
 }

@@ -237,7 +237,10 @@ class condition {
     if (t_.kind != tok_identifier) fail(msg_exp_identifier);
     bool value = is_defined_macro(t_.header, position_of(t_));
     next();
-    if (in_parentheses && !skip(tok_rparen)) fail(msg_exp_rparen);
+    if (in_parentheses && !skip(tok_rparen)) {
+      if (!opt.microsoft_mode || opt.microsoft_version > 1300 || !at_end()) fail(msg_exp_rparen);
+      remark_at(msg_exp_rparen, position_of(t_));
+    }
     return {value, false};
   }
 

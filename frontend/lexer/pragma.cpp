@@ -218,7 +218,8 @@ void pragma_directive(const source_position& at) {
 
 // ident: pragma-text? skipped-rest
 void ident_directive(const source_position& at) {
-  if (writes_text()) output_directive();
+  if (writes_text() && pp_output.on_hold) output_between("#ident" + rest_of_directive());
+  else if (writes_text()) output_directive();
   else take_directive(row_of({nullptr, pk_ident}), at);
   skip_rest_of_directive();
 }

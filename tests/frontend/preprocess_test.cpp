@@ -95,6 +95,7 @@ TEST_F(Preprocess, Text) {
       {"#assert machine(x86)\n#if #machine(x86) && !#machine(arm)\na\n#endif\n#unassert machine\n#if "
        "#machine(x86)\nb\n#endif",
        "a\n"},
+      {"#assert m()\n#assert m(x)\n#if #m()\na\n#endif\n#unassert m()\n#if #m(x) && !#m()\nb\n#endif", "a\nb\n"},
       {"#if 8 >> 0 == 8 && 1 << 63 >> 63 == -1 && 1 << 64 == 0 && 8 >> 64 == 0 && -8 >> 64 == -1\na\n#endif", "a\n"},
       {"#if 0xffffffffffffffff > 0\na\n#endif", "a\n"},
       {"#if 18446744073709551615 > 0 && 9223372036854775808 > 0\na\n#endif", "a\n"},
@@ -106,7 +107,8 @@ TEST_F(Preprocess, Text) {
       {"#line 7 \"x.h\"\n__LINE__ __FILE__\n# 20\n__LINE__ __FILE__", "7 \"x.h\"\n20 \"x.h\"\n"},
       {"#line 7 \"\\303\\244\"\n__FILE__", "\"\\303\\244\"\n"},       // as #line is written
       {"#define N 4\n#pragma unroll N // c\n#pragma x N", "#pragma unroll 4\n#pragma x N\n"},
-      {"#define N 4\n#define f(x) x\na f(1\n#pragma unroll N\n#pragma x N\n2)", "a \n#pragma unroll 4\n#pragma x N\n1 2\n"},
+      {"#define N 4\n#define f(x) x\na f(1\n#pragma unroll N\n#pragma x N\n#ident \"i\"\n2)",
+       "a \n#pragma unroll 4\n#pragma x N\n#ident \"i\"\n1 2\n"},
       {"", ""},
   };
   for (const auto& c : cases) EXPECT_EQ(run(c.source).text, c.expected) << c.source;
@@ -132,7 +134,7 @@ TEST_F(Preprocess, Messages) {
     {"#define a 1\n#define a 2", 0, "incompatible redefinition of macro"},
     {"#define a 1 +  2\n#define a 1 + 2", 0, ""},
     {"#define c(a,b) a##b\nc(+,x)", 0, "does not create a valid token"},
-    {"#include <nowhere.h>\na", 2, "cannot open source file \"nowhere.h\""},
+    {"#include <nowhere.h>\na", 2, "cannot open source file \"nowhere.h\"\n  #include <nowhere.h>\n           ^"},
     {"#include", 4, "expected a file name"},
     {"#if 1/0\n#endif", 2, "division by zero"},
     {"#if 1 +\n#endif", 2, "expected an expression"},

@@ -908,6 +908,10 @@ TEST(RareMessages, ConstantsAndCastsByDialect) {
       {"2:262 3:60 4:59 5:850 6:262",
        "int f(int), n; struct S { int i; } s; const int k = 3; char a[k + (0 && f(1))];\nchar b[n];\nchar c[s.i];\n"
        "char d[f(1)];\nchar e[1.5];\nenum { g = n };"},
+      {"", "void f(int), f(__int64); void g() { f(7i64); }", {"--microsoft", "--microsoft_version=1200"}},
+      {"1:19w", "char a[.5.25e3f == .5f ? 1 : -1];", {"--microsoft_bugs", "--microsoft_version=1200"}},
+      {"1:18", "#if defined(X\n#endif"},
+      {"", "#if defined(X\n#endif", {"--microsoft", "--microsoft_version=1300"}},
       {"1:850", "enum { a = 1.5 < 2 };"},
       {"", "enum { a = 1.5 < 2 };", {"--c++11"}},
       {"1:28", "int n; char b[n];", {"--microsoft"}},
