@@ -426,6 +426,8 @@ class specifier_scanner {
     const message_id refusal =
         is_cplusplus() && token == tok_typedef ? msg_typedef_not_allowed : msg_storage_class_not_allowed;
     if (!(options_ & dso_storage_class)) return fail(refusal);
+    if (state_.follows_linkage && token != tok_typedef && !opt.microsoft_mode && !opt.gnu_cplusplus_mode)
+      return fail(msg_storage_class_not_allowed);          // extern "C" static int i;
     if (storage_seen_) return fail(msg_mult_storage_classes);
     if (state_.is_friend && !opt.microsoft_mode) return fail(msg_storage_class_in_friend_decl);
     const bool is_for_parameter = token == tok_register || (is_cplusplus() && token == tok_auto) ||

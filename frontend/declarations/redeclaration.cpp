@@ -85,9 +85,7 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
   if (!in_file && (opt.source_dialect == dialect_old_c || (is_routine && storage == sc_static))) result.depth = 0;
 
   result.linkage = storage == sc_static ? lk_internal : scope.default_linkage;
-  const bool is_of_all_namespaces = scope.default_linkage == lk_c;       // and so is looked for by its name alone
-  result.has_extern_symbol =
-      !name.is_qualified && (!scopes.stack[scopes.namespace_scope_index].assoc_namespace || !is_of_all_namespaces);
+  result.has_extern_symbol = !name.is_qualified;
   // What using-directives bring is no earlier declaration, and would hide one.
   bool looks_here_alone = in_file && !name.is_qualified && scopes.has_using_directives;
   symbol* declared = looks_here_alone ? nullptr : visible_declaration(name, lo_invisible);
@@ -102,7 +100,8 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
   symbol* found = !declared || is_brought_in ? declared : underlying_symbol(declared);
   bool is_declared_here = found && (name.is_qualified || found->scope_number == scopes.stack[result.depth].number);
   if (is_declared_here && !is_tag_kind(underlying_symbol(found)->kind)) result.earlier = found;
-  if (!in_file && is_declared_here && found->kind == sk_variable && found->variable->storage_class != sc_extern)
+  if (!in_file && result.depth && is_declared_here && found->kind == sk_variable &&
+      found->variable->storage_class != sc_extern)
     error_at(msg_id_already_declared, name.position, name.header->name); // int x; extern int x;
   const bool is_in_namespace = in_file && scope.assoc_namespace;        // f and N::f have nothing to do with each other
   symbol* earlier = !is_in_namespace || is_declared_here ? linked_symbol(name, result.earlier, routine_type) : nullptr;

@@ -253,11 +253,14 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
 }
 
 // Functions of C have their name alone for the linker.
-void check_name_linkage(const symbol* others, const locator& name, linkage_kind linkage) {
-  if (!others || linkage != lk_c) return;
-  for (const symbol* s : overloads_of(others))
-    if (s->kind == sk_routine && s->routine && s->routine->linkage == lk_c && !is_builtin(s))
-      return error_at(msg_overloaded_function_linkage, name.position, s);
+void check_name_linkage(const locator& name, il_type* type, linkage_kind linkage) {
+  if (linkage != lk_c || name.is_error) return;
+  for (const symbol* s = name.header->extern_symbols; s; s = s->next_homonym) {
+    auto* other = s->kind == sk_extern_routine ? static_cast<il_routine*>(s->extern_descr->entity) : nullptr;
+    if (other && other->linkage == lk_c && !is_builtin_routine(other) &&
+        !equivalent_param_type_lists(other->type, type, 0, nullptr))
+      return error_at(msg_overloaded_function_linkage, name.position, other->symbol);
+  }
 }
 
 // N::f: only what N has can be declared again.
@@ -378,7 +381,7 @@ class routine_declaration {
     if (name_.is_error) return;
     if (!earlier_.is_conflict && state_.is_kernel) check_kernel_signature(state_.declared_type, name_.position);
     else if (!earlier_.is_conflict) check_no_image_returned(state_.declared_type, name_.position);
-    if (is_cplusplus() && !earlier_.declared) check_name_linkage(earlier_.others, name_, place_.linkage);
+    if (is_cplusplus() && !earlier_.declared) check_name_linkage(name_, state_.declared_type, place_.linkage);
   }
 
   // A new symbol, beside the others of its name.

@@ -364,7 +364,6 @@ void linkage_declaration() {
   } else {
     declarators.linkage_precedes = true;
     declaration(true);
-    declarators.linkage_precedes = false;
   }
   scopes.stack[depth].default_linkage = saved;
   scopes.stack[depth].linkage_is_given = was_given;
