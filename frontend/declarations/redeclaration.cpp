@@ -166,6 +166,26 @@ symbol* find_or_enter_extern_symbol(locator& name, il_type*& type, bool is_routi
   return shared;
 }
 
+void check_name_of_c(const locator& name, il_type* type, linkage_kind linkage, bool is_definition) {
+  if (!is_cplusplus() || linkage != lk_c || name.is_error || is_error_type(type)) return;
+  const il_namespace* here = scopes.stack[scopes.namespace_scope_index].assoc_namespace;
+  for (const symbol* s = name.header->extern_symbols; s; s = s->next_homonym) {
+    auto* other = static_cast<source_corresp*>(s->extern_descr->entity);
+    if (!other || other->linkage != lk_c || !other->symbol) continue;
+    const il_routine* function = s->kind == sk_extern_routine ? static_cast<il_routine*>(other) : nullptr;
+    if (function && is_builtin_routine(function)) continue;
+    if (function && is_function_type(type) && !equivalent_param_type_lists(function->type, type, 0, nullptr))
+      return error_at(msg_overloaded_function_linkage, name.position, other->symbol);
+    if (s->parent_namespace == here) continue;           // which is compared with the declaration itself
+    il_type* known = function ? function->type : static_cast<il_variable*>(other)->type;
+    if (!f_types_are_compatible(known, type, function ? cf_accept_error : cf_accept_error | cf_typeof_and_bounds))
+      return soft_error_at(msg_decl_incompatible_with_previous_use, name.position, other->symbol);
+    const bool was_defined = function ? function->is_defined
+                                      : static_cast<il_variable*>(other)->storage_class != sc_extern;
+    if (is_definition && was_defined) return error_at(msg_already_defined, name.position, other->symbol);
+  }
+}
+
 void reconcile_storage_class(storage_class& earlier, storage_class& declared, linkage_kind& linkage,
                              const source_position& position) {
   if ((linkage == lk_internal) != (earlier == sc_static)) {

@@ -29,6 +29,9 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
 // composite of both.
 symbol* find_or_enter_extern_symbol(locator& name, il_type*& type, bool is_routine, source_corresp*& entity);
 
+// In C++, what extern "C" names is one thing in all namespaces: with one type and one definition, and not overloaded.
+void check_name_of_c(const locator& name, il_type* type, linkage_kind linkage, bool is_definition);
+
 // A later declaration may settle linkage and storage class.
 void reconcile_storage_class(storage_class& earlier, storage_class& declared, linkage_kind& linkage,
                              const source_position& position);

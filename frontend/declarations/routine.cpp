@@ -252,17 +252,6 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
   return {nullptr, true};
 }
 
-// Functions of C have their name alone for the linker.
-void check_name_linkage(const locator& name, il_type* type, linkage_kind linkage) {
-  if (linkage != lk_c || name.is_error) return;
-  for (const symbol* s = name.header->extern_symbols; s; s = s->next_homonym) {
-    auto* other = s->kind == sk_extern_routine ? static_cast<il_routine*>(s->extern_descr->entity) : nullptr;
-    if (other && other->linkage == lk_c && !is_builtin_routine(other) &&
-        !equivalent_param_type_lists(other->type, type, 0, nullptr))
-      return error_at(msg_overloaded_function_linkage, name.position, other->symbol);
-  }
-}
-
 // N::f: only what N has can be declared again.
 bool is_declared_there(const locator& name, const symbol* named, const earlier_routine& earlier, bool is_definition) {
   const bool is_set = named && named->kind == sk_overloaded_function;
@@ -381,7 +370,8 @@ class routine_declaration {
     if (name_.is_error) return;
     if (!earlier_.is_conflict && state_.is_kernel) check_kernel_signature(state_.declared_type, name_.position);
     else if (!earlier_.is_conflict) check_no_image_returned(state_.declared_type, name_.position);
-    if (is_cplusplus() && !earlier_.declared) check_name_linkage(name_, state_.declared_type, place_.linkage);
+    if (is_definition_ || !earlier_.declared)
+      check_name_of_c(name_, state_.declared_type, place_.linkage, is_definition_);
   }
 
   // A new symbol, beside the others of its name.

@@ -347,16 +347,10 @@ symbol* make_undefined_symbol(locator& name) {
 
 // --- Extern declarations in blocks ---
 
-// Those of C have their name alone, whatever namespace declares them.
-static il_namespace* namespace_of_linked_names() {
-  const bool is_of_all = scopes.stack[scopes.decl_scope_index].default_linkage == lk_c;
-  return is_of_all ? nullptr : scopes.stack[scopes.namespace_scope_index].assoc_namespace;
-}
-
 symbol* enter_extern_symbol(symbol_kind kind, locator& name) {
   traced t(4, "enter_extern_symbol");
   symbol* s = make_symbol_from_locator(kind, name);
-  s->parent_namespace = namespace_of_linked_names();
+  s->parent_namespace = scopes.stack[scopes.namespace_scope_index].assoc_namespace;
   add_symbol_to_scope_list(s, 0);
   if (!s->is_error) push_homonym(s->header->extern_symbols, s);
   return s;
@@ -371,7 +365,7 @@ symbol* find_external_symbol(const locator& name, il_type* type, locator& result
   const il_type* function = type ? skip_typerefs(type) : nullptr;        // typedef int F(int); F f;
   const bool strict = function && function->kind == tk_routine &&
                       (is_cplusplus() || function->routine_supplement->linkage == lk_cplusplus);
-  const il_namespace* here = namespace_of_linked_names();
+  const il_namespace* here = scopes.stack[scopes.namespace_scope_index].assoc_namespace;
   symbol* fallback = nullptr;
   for (symbol* s = name.header->extern_symbols; s && !result.symbol; s = s->next_homonym) {
     if (s->scope_number != symbols.file_scope_number || s->parent_namespace != here) continue;
