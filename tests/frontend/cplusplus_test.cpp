@@ -1466,6 +1466,8 @@ TEST(CPlusPlus, MicrosoftDialect) {
           typedef __declspec(align(2)) int T;
           [uuid(3)] struct U { };)",
        "1:905w 1:1572w 1:1572w 2:1573w 2:1572w 3:1198w 4:1576w 5:1758w 5:1013 6:1289w 7:1281"},
+      // References take temporaries, in assignments as well, which the class's own one doesn't take.
+      {"struct A { }; struct X { void operator=(A &); void operator+(A &); } x; void f() { x + A(); x = A(); }", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--microsoft"};
   check(cases);
