@@ -93,6 +93,11 @@ bool is_taken_for_another(const il_constant& address) {
 bool converts_as_argument(const operand& op, il_type* type) {
   if (op.kind == ok_error || is_error_type(type)) return true;
   if (is_integral_type(type) || is_enum_type(type)) return is_integral_type(op.type) || is_enum_type(op.type);
+  user_conversion_info found;
+  if (op.kind == ok_indefinite_function && is_ptr_to_member_type(type) && !opt.microsoft_mode &&
+      find_conversion(op, type, co_initialization, found))
+    return skip_typerefs(found.function->routine->type)->routine_supplement->this_class ==
+           skip_typerefs(skip_typerefs(type)->member_class_type);
   if (op.kind == ok_indefinite_function || opt.microsoft_mode) return true;
   if (is_reference_type(type))
     return f_types_are_compatible(op.type, skip_typerefs(type)->pointed_type, cf_accept_error | cf_ignore_qualifiers);

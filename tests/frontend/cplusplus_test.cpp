@@ -689,6 +689,9 @@ TEST(CPlusPlus, Overloads) {
       {R"(void h(int), h(char), i(int); template <class T> void f(const T *, const T &); template <class T> void g(T);
           template <class T> void k(T); template <class T, class U> void k(T, U);
           void j() { f(&h, i); g(k<char, int>); })", ""},
+      // Template arguments are never converted to a derived class's.
+      {R"(struct A { void f(); void f(int); }; struct B : A { }; template <void (A::*)()> struct T { }; T<&B::f> t;
+          template <void (B::*)()> struct U { }; U<&A::f> u;)", "2:461"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
   check(cases);
