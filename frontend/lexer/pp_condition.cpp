@@ -71,8 +71,9 @@ class condition {
   }
   bool at_end() const { return t_.kind == tok_newline || t_.kind == tok_end_of_source; }
   bool skip(token_kind kind) { return t_.kind == kind ? (next(), true) : false; }
-  [[noreturn]] void fail(message_id m) {
-    error_at(m, position_of(t_));
+  [[noreturn]] void fail(message_id m) { fail(m, position_of(t_)); }
+  [[noreturn]] static void fail(message_id m, const source_position& at) {
+    error_at(m, at);
     throw syntax_error{};
   }
 
@@ -111,27 +112,41 @@ class condition {
     while (int level = precedence(t_.kind)) {
       if (level < lowest) break;
       token_kind op = t_.kind;
+      const source_position at = position_of(t_);
       next();
       bool dead = dead_;
       dead_ |= (op == tok_and_and && !left) || (op == tok_or_or && left);
       pp_value right = binary(level + 1);
       dead_ = dead;
-      left = apply(op, left, right);
+      left = apply(op, left, right, at);
     }
     return left;
   }
 
-  pp_value apply(token_kind op, pp_value a, pp_value b) {
+  // The same rules as for the constants of programs.
+  void check_shift_count(pp_value count, const source_position& at) const {
+    if (dead_ || (count.value >= 0 && count.value <= 63)) return;
+    if (!count.is_unsigned && count.value < 0) fail(msg_negative_shift_count, at);
+    if (!is_gnu_mode() && !opt.microsoft_mode) fail(msg_shift_count_too_large, at);
+    warning_at(msg_shift_count_too_large, at);
+  }
+
+  void report_overflow(const source_position& at) const {
+    if (!dead_) diag_at(opt.strict_mode ? diag.strict_mode_severity : int(sev_warning), msg_integer_overflow, at);
+  }
+
+  pp_value apply(token_kind op, pp_value a, pp_value b, const source_position& at) {
     bool is_unsigned = a.is_unsigned || b.is_unsigned;
     int order = is_unsigned ? (uint64_t(a.value) > uint64_t(b.value)) - (uint64_t(a.value) < uint64_t(b.value))
                             : (a.value > b.value) - (a.value < b.value);
     bool overflow = false;
     int64_t value = a.value;
+    if (op == tok_shl || op == tok_shr) check_shift_count(b, at);
     switch (op) {
       case tok_star: overflow = int64_mul(value, b.value, !is_unsigned); break;
       case tok_slash: case tok_percent:
         if (b.value == 0) {
-          if (!dead_) fail(op == tok_slash ? msg_division_by_zero : msg_modulo_by_zero);
+          if (!dead_) fail(op == tok_slash ? msg_division_by_zero : msg_modulo_by_zero, at);
           return {0, is_unsigned};
         }
         overflow = op == tok_slash ? int64_div(value, b.value, !is_unsigned) : int64_rem(value, b.value, !is_unsigned);
@@ -154,7 +169,7 @@ class condition {
       case tok_and_and: return {a && b, false};
       default: return {a || b, false};
     }
-    if (overflow && !is_unsigned && !dead_) warning_at(msg_integer_overflow, position_of(t_));
+    if (overflow && !is_unsigned) report_overflow(at);
     return {value, is_unsigned};
   }
 
@@ -177,8 +192,10 @@ class condition {
     switch (t_.kind) {
       case tok_plus: next(); return unary();
       case tok_minus: {
+        const source_position at = position_of(t_);
         next();
         pp_value v = unary();
+        if (!v.is_unsigned && v.value == INT64_MIN) report_overflow(at);
         return {int64_t(0 - uint64_t(v.value)), v.is_unsigned};
       }
       case tok_tilde: {

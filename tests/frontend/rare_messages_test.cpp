@@ -584,7 +584,11 @@ TEST(RareMessages, WhatDestructorsNeed) {
 }
 
 TEST(RareMessages, WhatIsKnownOfConstants) {
+  const char* kShifts = "#if 1 << -1 || 1\n#endif\n#if 1 << 64\n#endif\n#if 0 && 1 >> -1\n#endif";
   check_programs({
+      {"1:62 3:63w", kShifts},
+      {"1:62 3:63", kShifts, {"--no_g++"}},
+      {"1:61w", "#if -(-9223372036854775807 - 1)\n#endif"},
       {"1:61w", "int f() { return 2147483647 + 1; }", {"--strict"}},   // which perhaps nobody calls
       {"2:178w", "struct S { int n, b[4]; } t[2]; int *p = &t[1].b[4], *r = &t[1].n;\nint *q = &t[1].b[5];"},
       {"", "struct S { int a, b; void f(); }; char c[&S::a == &S::a && &S::a != &S::b && &S::f == &S::f ? 1 : -1];"},
