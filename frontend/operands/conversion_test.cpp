@@ -43,6 +43,10 @@ bool arithmetic_conversion_possible(const conversion_source& source, const il_ty
   if (is_pointer_type(s))
     return is_integral_type(d) && accepts_any_pointer() && !is_strict() && tolerate(result);
   if (!is_arithmetic_non_scoped_enum_type(s)) return false;
+  constexpr uint32_t kFirstMadeComplex = 40300;
+  const bool to_complex = is_complex_type(d);
+  if (opt.gnu_cplusplus_mode && to_complex != is_complex_type(s) && !(to_complex && opt.gnu_version >= kFirstMadeComplex))
+    return false;
   if (s->kind == tk_integer && d->kind == tk_integer) {
     const il_type *of_s = enumeration_of(s), *of_d = enumeration_of(d);
     if (of_s && of_d && of_s != of_d) advise(msg_enum_mixed_with_other_type, result);

@@ -106,6 +106,7 @@ TEST(RareMessages, WhereNothingConverts) {
        {"--microsoft", "--microsoft_bugs", "--no_warnings"}},
       {"2:464w", "struct S { }; void f(S &); void g() { f(S());\nS &r = S(); }", {"--microsoft"}},
       {"", "void f(void *), f(int); void g() { f(\"a\"); }", {"--microsoft"}},
+      {"2:516", "void f(__complex__ double c, double d) { c = d;\nd = c; }"},
       {"1:1238w", "void *p; void (*f)() = reinterpret_cast<void (*)()>(p);", {"--strict"}},
   });
   check_programs({
