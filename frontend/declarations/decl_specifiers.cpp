@@ -622,7 +622,9 @@ class specifier_scanner {
     if (!state_.has_typename && (needs_typename(lex.curr_token_locator) || is_brought_as_value(*found)) &&
         (next_token() == tok_identifier || state_.qualifiers))  // T::x y; but T::f(1) may be a value
       error_here(msg_sym_not_a_type_name, found);
-    if (names_constructor(lex.curr_token_locator) && !state_.has_typename) error_here(msg_sym_not_a_type_name, found);
+    const bool makes_object = opt.microsoft_mode && next_token() == tok_lparen;          // S<int>::S(1) is S<int>(1)
+    if (names_constructor(lex.curr_token_locator) && !state_.has_typename && !makes_object)
+      error_here(msg_sym_not_a_type_name, found);
     record_symbol_reference(su_reference, found, lex.curr_token_position, false);
     if (is_cplusplus()) check_named_type(visible_declaration(lex.curr_token_locator));
     bool was_modified = basic_ != bt_none;

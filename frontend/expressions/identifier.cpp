@@ -206,6 +206,10 @@ void scan_identifier(operand& op, uint32_t flags) {
     s = name.symbol = allocation_functions(allocation_kind(name.header->operator_kind), nullptr, true);
   if (!s && name.is_conversion_name && !name.is_error) s = name.symbol = conversion_named(name);
   if (!s && !name.is_qualified && !name.is_error) s = name.symbol = gnu_builtin_named(name.header);
+  if (!s && opt.microsoft_mode && names_constructor(name) && next_token() == tok_lparen) {
+    lex.curr_token_locator.symbol = s = name.qualifier_class->symbol;    // S::S(1) is S(1)
+    lex.curr_token_locator.is_class_qualified = false;
+  }
   if (is_cplusplus() && s && is_type_name_kind(s->kind) && next_token() == tok_lparen)
     return scan_functional_cast(op, flags);
   if (name.is_destructor_name && !name.is_error) {       // S::~S(), in a member function

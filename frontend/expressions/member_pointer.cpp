@@ -31,9 +31,7 @@ bool scan_address_of_member(operand& op) {
   join_name();
   locator name = lex.curr_token_locator;
   if (lex.curr_token != tok_identifier || is_part_of_operand(next_token())) return false;
-  const bool names_constructor =
-      name.is_class_qualified && !name.symbol && name.header == name.qualifier_class->symbol->header;
-  if ((names_constructor || (name.is_class_qualified && name.is_destructor_name)) && !name.is_error) {
+  if ((names_constructor(name) || (name.is_class_qualified && name.is_destructor_name)) && !name.is_error) {
     error_in_expr_at(msg_address_of_constructor, name.position);
     init_error_operand(op);
     get_token();

@@ -685,10 +685,13 @@ static const symbol* qualifier_of(const locator& name) { // null: the file scope
        : name.qualifier_namespace ? name.qualifier_namespace->symbol : nullptr;
 }
 
+bool names_constructor(const locator& name) {
+  return name.is_class_qualified && !name.symbol && name.header == name.qualifier_class->symbol->header;
+}
+
 void report_missing_member(const locator& name) {
   const symbol* qualifier = qualifier_of(name);
-  const bool names_constructor = name.is_class_qualified && name.header == qualifier->header;
-  if (names_constructor) error_at(msg_sym_not_a_type_name, name.position, qualifier);    // S::S x;
+  if (names_constructor(name)) error_at(msg_sym_not_a_type_name, name.position, qualifier);    // S::S x;
   else if (qualifier) error_at(msg_not_a_member, name.position, qualifier, name.header->name);
   else error_at(msg_undefined_identifier, name.position, name.header->name);
 }

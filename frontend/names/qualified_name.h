@@ -36,6 +36,8 @@ void prefer_tag(locator& name);
 // T::x or A<T>::x, where nobody knows T: no type without "typename".
 bool needs_typename(const locator& name);
 
+bool names_constructor(const locator& name);             // S::S
+
 // Says that the qualifier has nothing of this name.
 void report_missing_member(const locator& name);
 void report_missing_declaration(const locator& name);     // void N::f(): it would be declared there first
