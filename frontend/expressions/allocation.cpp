@@ -4,7 +4,6 @@
 //     new (p) T          in memory that is there already: operator new(sizeof(T), p)
 //     new T[n], delete[] p
 #include "frontend/classes/allocation_function.h"
-#include "frontend/base/trace.h"
 #include "frontend/classes/object.h"
 #include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/decl_checks.h"
@@ -273,7 +272,6 @@ static symbol* functions_for_new(allocation_kind kind, il_type* type, bool is_gl
 
 // new-operator: '::'? 'new' new-placement new-type new-initializer
 void scan_new_operator(operand& op, uint32_t) {
-  traced t(4, "scan_new_operator");
   source_range range{lex.curr_token_position, lex.curr_token_end_position};
   const bool is_global = match_token(tok_colon_colon);
   get_token();
@@ -322,7 +320,6 @@ void scan_new_operator(operand& op, uint32_t) {
 
 // delete-operator: '::'? 'delete' ('[' expression? ']')? unary-expression
 void scan_delete_operator(operand& op, uint32_t) {
-  traced t(4, "scan_delete_operator");
   const source_position start = lex.curr_token_position;
   const bool is_global = match_token(tok_colon_colon);
   get_token();

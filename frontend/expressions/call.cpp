@@ -607,7 +607,6 @@ static void forget_undefined(operand& op) {
 }
 
 void build_call(operand& op, arg_operand_list& arguments, const source_position& end) {
-  traced t(4, "scan_function_call");
   if (calls_no_destructor(op)) {
     if (arguments) error_in_expr_at(msg_too_many_args, arguments.first->operand.start_position);
     return drop_arg_operand_list(arguments);

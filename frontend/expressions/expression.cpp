@@ -1,8 +1,11 @@
+#include <string_view>
+
+#include "frontend/base/trace.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/build_operator.h"
 #include "frontend/expressions/extension.h"
 #include "frontend/expressions/property.h"
 #include "frontend/expressions/scan_helpers.h"
-
 #include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
 #include "frontend/names/qualified_name.h"
@@ -16,19 +19,33 @@
 namespace fe {
 namespace {
 
-struct infix_row { expr_scanner* scanner = nullptr; precedence level = prec_none; bool groups_right = false; };
+struct traced_scanner {
+  expr_scanner* scan = nullptr;
+  const char* name = nullptr;          // in traces: of the operator's rule, if it has one
+
+  constexpr traced_scanner() = default;
+  constexpr traced_scanner(expr_scanner* scan, const char* own, std::string_view rule = "none")
+      : scan(scan), name(rule == "none" ? own : rule.data()) {}
+  void operator()(operand& op, uint32_t flags) const {
+    traced t(4, name);
+    scan(op, flags);
+  }
+};
+
+struct infix_row { traced_scanner scanner; precedence level = prec_none; bool groups_right = false; };
 enum grouping : bool { left, right };
 
 struct operator_tables {
-  expr_scanner *prefix[tok_last] = {}, *cplusplus_prefix[tok_last] = {};
+  traced_scanner prefix[tok_last] = {}, cplusplus_prefix[tok_last] = {};
   infix_row infix[tok_last];
 
   constexpr operator_tables() {
     for (int trait = tok_has_assign; trait <= tok_is_value_class; ++trait)
-      cplusplus_prefix[trait] = scan_type_trait;
-#define FE_PREFIX(token, scanner, rule) prefix[tok_##token] = scanner;
-#define FE_CPLUSPLUS(token, scanner) cplusplus_prefix[tok_##token] = scanner;
-#define FE_INFIX(token, level, grouping, scanner, rule) infix[tok_##token] = {scanner, prec_##level, grouping};
+      cplusplus_prefix[trait] = {scan_type_trait, "scan_type_trait"};
+#define FE_PREFIX(token, scanner, rule) prefix[tok_##token] = {scanner, #scanner, #rule};
+#define FE_CPLUSPLUS(token, scanner) cplusplus_prefix[tok_##token] = {scanner, #scanner};
+#define FE_INFIX(token, level, grouping, scanner, rule) \
+  infix[tok_##token] = {{scanner, #scanner, #rule}, prec_##level, grouping};
 #include "frontend/expressions/operators.def"
 #undef FE_PREFIX
 #undef FE_CPLUSPLUS
@@ -115,6 +132,8 @@ void scan_postfix_operators(operand& op) { scan_operators_behind(op, prec_unary,
 
 // expression: '__extension__'? prefix-operand operators-behind
 void scan_expr(operand& result, precedence level, uint32_t flags) {
+  traced t(4, "scan_expr");
+  if (trace.debug_level >= 4) fprintf(diag.debug_output_file, "precedence level = %d\n", level);
   if (is_gnu_mode() && in_constant_context() && !value_is_used()) return scan_unused_operand(result, level, flags);
   nesting_level guard;
   if (!(flags & sf_keep_extension)) match_token(tok_extension);
@@ -123,11 +142,11 @@ void scan_expr(operand& result, precedence level, uint32_t flags) {
   exprs.pending_ref_entries = nullptr;
   const uint32_t names = scopes.names.types;
 
-  expr_scanner* scan_operand = operators.prefix[lex.curr_token];
-  if (!scan_operand && is_cplusplus()) scan_operand = operators.cplusplus_prefix[lex.curr_token];
-  if (lex.curr_token == tok_throw && level > prec_conditional) scan_operand = nullptr;            // 1 + throw 2
-  if (scan_operand) {
-    scan_operand(result, flags);
+  const traced_scanner* scan_operand = &operators.prefix[lex.curr_token];
+  if (!scan_operand->scan && is_cplusplus()) scan_operand = &operators.cplusplus_prefix[lex.curr_token];
+  const bool is_misplaced = lex.curr_token == tok_throw && level > prec_conditional;              // 1 + throw 2
+  if (scan_operand->scan && !is_misplaced) {
+    (*scan_operand)(result, flags);
   } else {
     error_here_and_flush_tokens(msg_exp_primary_expr);
     init_error_operand(result);

@@ -23,6 +23,7 @@
 // LEVEL:     {{^ *}}Remaining source after expansion of macro twice (*rescan = TRUE):
 // LEVEL-NEXT: {{^}}(0x10) + (0x10)
 // LEVEL:     {{^ *}}Numeric token = "0x10", kind = hex
+// LEVEL:     {{^ *}}precedence level = 13
 // LEVEL:     {{^ *}}[1] Entering select_overloaded_function with max
 // LEVEL:     {{^ *}}[1] determine_arg_match_level: match level = exact
 // LEVEL:     {{^ *}}finished scanning body for k
