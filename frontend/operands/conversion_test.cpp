@@ -169,7 +169,7 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
     if (q & ~wanted & ~tq_near) {
       const bool takes_literal = !is_cplusplus() || !is_void_type(to) || opt.microsoft_mode;
       if (source.is_string_literal && takes_literal) result.drops_literal_const = true;
-      else if (accepts_any_pointer() && !is_strict()) tolerate(result);
+      else if (accepts_any_pointer() && !opt.svr4_mode && !is_strict()) tolerate(result);
       else return false;
     }
     if (q != wanted) {
