@@ -24,6 +24,12 @@ inline const char* sourceNameOf(const fe::il_type& type) {
   return instance ? instance : sourceNameOf(static_cast<const fe::source_corresp&>(type));
 }
 
+// Where an expression begins. Conversions that nobody wrote have no place of their own.
+inline fe::source_position startOf(const fe::il_expr_node* expr) {
+  while (!expr->start_position && expr->kind == fe::enk_operation && expr->operands) expr = expr->operands;
+  return expr->start_position;
+}
+
 class T2lDebugInfo {
  public:
   explicit T2lDebugInfo(llvm::Module& module);
@@ -33,7 +39,7 @@ class T2lDebugInfo {
     if (enabled) changeLocation(builder, position);
   }
   void setLocationFromExpr(llvm::IRBuilder<>& builder, const fe::il_expr_node* expr) {
-    if (enabled && expr) changeLocation(builder, expr->start_position);
+    if (enabled && expr) changeLocation(builder, startOf(expr));
   }
   void resetLocation() { lastLine = 0; }
 

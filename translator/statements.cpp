@@ -42,9 +42,8 @@ void T2lStatementTranslator::translateStatement(const il_statement* statement) {
 }
 
 void T2lStatementTranslator::translateReturn(const il_statement* statement) {
-  const bool hasPlace = statement->expr && statement->expr->start_position;  // lowering makes some without
-  translator.debugInfo.setLocation(builder.irBuilder,
-                                   hasPlace ? statement->expr->start_position : statement->position);
+  const source_position start = statement->expr ? startOf(statement->expr) : source_position();
+  translator.debugInfo.setLocation(builder.irBuilder, start ? start : statement->position);  // lowering makes some
   llvm::Value* value = expressions.rvalueOf(statement->expr);
   const il_type* type = skip_typerefs(function.routine->type)->return_type;
   if (!statement->expr && statement->dynamic_init && function.returnValue)

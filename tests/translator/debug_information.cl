@@ -52,3 +52,15 @@ int third(int x) {
   return x + 1;
 }
 #endif
+
+// A conversion that nobody wrote stands where its operand does.
+// RUN: %ir -g -DCONVERTED %s | FileCheck %s --check-prefix=CONVERTED
+// CONVERTED: sext i8 {{.*}} !dbg ![[LINE:[0-9]+]]
+// CONVERTED: ![[LINE]] = !DILocation(line: [[# @LINE + 4]], column: 11
+#ifdef CONVERTED
+int fourth(char c) {
+  int n = 3;
+  switch (c) { case 1: n = 4; }
+  return n;
+}
+#endif
