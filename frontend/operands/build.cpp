@@ -163,9 +163,7 @@ void make_conditional_operand(operand& condition, operand& second, operand& thir
 }
 
 void designate_changed_object(operand& op, il_type* object) {
-  if (!is_cplusplus() || op.kind != ok_expression || is_vector_type(object)) return;
-  const il_expr_node* changed = op.expr->operands;
-  if (changed->kind == enk_operation && (changed->op == eok_vector_proj || changed->op == eok_vector_subscript)) return;
+  if (!is_cplusplus() || op.kind != ok_expression) return;
   op.expr->type = object;
   op.expr->is_lvalue = true;
   make_operand_from_expr_with_lvalueness(op.expr, op);
