@@ -103,13 +103,10 @@ class linkage_marker {
       if (!space->is_alias) this->scope(space->scope, is_private || is_unnamed(space));
   }
 
-  // Types of a function body, and of the blocks in it, are known there alone. Static variables are as common as it is.
-  void body(il_scope* scope, const il_routine* routine) {
+  // Types of a function body, and of the blocks in it, are known there alone.
+  void body(il_scope* scope) {
     classes(scope, true);
-    const bool is_common = routine->may_be_repeated && routine->storage_class != sc_static && !opt.opencl_level;
-    for (il_variable* v = scope->variables; v; v = v->next)
-      if (v->storage_class == sc_static) v->may_be_repeated = is_common;
-    for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) body(nested, routine);
+    for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) body(nested);
   }
 
  private:
@@ -133,7 +130,14 @@ void check_class_linkage(il_scope* file_scope) {
   traced t(3, "check_class_linkage");
   linkage_marker marker;
   marker.scope(file_scope, false);
-  for_each_body([&](il_scope* body) { marker.body(body, body->assoc_routine); });
+  for_each_body([&](il_scope* body) { marker.body(body); });
+}
+
+void share_static_variables(il_scope* scope, const il_routine* routine) {
+  const bool is_common = routine->may_be_repeated && routine->storage_class != sc_static && !opt.opencl_level;
+  for (il_variable* v = scope->variables; v; v = v->next)
+    if (v->storage_class == sc_static) v->may_be_repeated = is_common;
+  for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) share_static_variables(nested, routine);
 }
 
 }  // namespace fe

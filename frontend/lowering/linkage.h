@@ -12,6 +12,8 @@
 namespace fe {
 
 void check_class_linkage(il_scope* file_scope);
+// Those of a function body are as common as the function is. Only now, since a precompiled header gives its bodies late.
+void share_static_variables(il_scope* body, const il_routine* routine);
 bool is_type_of_one_unit(const il_type* type);         // others can't name it, though one of theirs may look the same
 
 // What is of this source alone has the module id in its name. That follows from the first thing that the source defines

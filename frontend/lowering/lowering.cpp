@@ -7,6 +7,7 @@
 #include "frontend/il/needed.h"
 #include "frontend/il/region.h"
 #include "frontend/lowering/body_lowering.h"
+#include "frontend/lowering/linkage.h"
 
 namespace fe {
 
@@ -18,7 +19,9 @@ void lower_cplusplus(il_scope* file_scope) {
   name_entities(file_scope);
   std::vector<il_scope*> bodies;       // lowering adds functions of its own
   for_each_body([&](il_scope* body) {
-    if (is_marked_as_needed(body->assoc_routine)) bodies.push_back(body);
+    if (!is_marked_as_needed(body->assoc_routine)) return;
+    share_static_variables(body, body->assoc_routine);
+    bodies.push_back(body);
   });
   find_idle_routines();
   for (il_scope* body : bodies) {
