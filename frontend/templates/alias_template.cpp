@@ -128,6 +128,7 @@ symbol* find_alias_instance(template_symbol_supplement& of, template_args args) 
   }
   ++of.depth;
   {
+    const template_args_context context(of.symbol, error_position, args);
     instantiation_scope scope;
     push_scopes_of_template(of.symbol);
     push_template_arguments(of.params, args);

@@ -1,5 +1,7 @@
 #include "frontend/templates/default_argument.h"
 
+#include <optional>
+
 #include "frontend/declarations/declarator.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/templates/instantiation_scope.h"
@@ -98,6 +100,9 @@ void read_deferred_default_argument(il_param_type& param, const il_routine* func
   ++templates.argument_depth;
   value->is_being_read = true;
   {
+    std::optional<instantiation_context> context;
+    if (function && function->is_template_instance)
+      context.emplace(reads_for_errors_alone() ? nullptr : function->symbol, error_position);
     instantiation_scope scope;
     if (value->class_type) push_class_scopes(value->class_type);
     if (value->of) push_scopes_of_template(value->of->symbol);

@@ -417,15 +417,10 @@ il_template_arg* default_template_argument(template_symbol_supplement& of, const
                                             : param.kind == sk_constant ? tak_nontype
                                                                         : tak_template);
   struct nesting {
-    nesting(const symbol* of, template_args args) {
-      ++templates.default_depth;
-      diag.contexts.push_back({reads_for_errors_alone() ? nullptr : of, error_position, false, args});
-    }
-    ~nesting() {
-      --templates.default_depth;
-      diag.contexts.pop_back();
-    }
-  } nested(of.symbol, args);
+    nesting() { ++templates.default_depth; }
+    ~nesting() { --templates.default_depth; }
+  } nested;
+  const template_args_context context(of.symbol, error_position, args);
   if (opt.pending_instantiations_limit >= 0 && templates.default_depth > uint32_t(opt.pending_instantiations_limit)) {
     error_here(msg_recursive_default_template_arg);
     if (param.kind == sk_constant) arg->constant = make_error_constant_in_file_scope();
