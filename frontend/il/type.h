@@ -217,6 +217,7 @@ struct il_class_type_supplement {
   const char* source_name;           // lowered instances, where debuggers or hosts ask: "Box<int>"
   il_field* nameless_bases;          // lowered, for debuggers: those that are no fields
   uint8_t ptr_to_member_kind;        // written for Microsoft's compiler: 1 single inheritance, 2 multiple, 3 virtual
+  uint8_t near_or_far;               // `struct __far S`: where its objects lie, tq_near or tq_far; 0: not said
   il_field* anonymous_field;         // owns an anonymous member
   il_class_list_entry* befriending_classes; // classes that declared this one a friend
   il_routine_list_entry* friend_routines;   // that this class declared friends

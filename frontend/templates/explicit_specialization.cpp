@@ -11,6 +11,7 @@
 #include "frontend/classes/open_class.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/exception_spec.h"
@@ -382,6 +383,7 @@ class instantiation_directive {
     }
     const il_attribute* attributes =
         attributes_follow() || lex.curr_token == tok_declspec ? scan_attributes(apl_tag_head) : nullptr;
+    scan_ptr_to_member_kinds();
     source_position at;
     locator name = null_locator;
     const symbol* named = scan_named_class(at, name);

@@ -6,6 +6,7 @@
 #include "frontend/classes/open_class.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/il/il_state.h"
@@ -35,12 +36,14 @@ bool may_declare_here(const symbol* of) {
   return decl_scope_encloses(&inside);
 }
 
-// skipped-attributes: attributes?
+// skipped-attributes: (attributes | ptr-to-member-kinds | '__near' | '__far')*
 void skip_attributes() {
-  while (attributes_follow() || lex.curr_token == tok_declspec) {
+  for (;; get_token()) {
+    scan_ptr_to_member_kinds();
+    if (lex.curr_token == tok_near || lex.curr_token == tok_far) continue;
+    if (!attributes_follow() && lex.curr_token != tok_declspec) return;
     if (lex.curr_token != tok_lbracket) get_token();
     flush_until_matching_token();
-    get_token();
   }
 }
 

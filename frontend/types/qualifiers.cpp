@@ -36,6 +36,9 @@ type_qualifier_set own_qualifiers(const il_type* type) { return type_qualifiers(
 
 bool is_far_pointer_target(const il_type* type) {
   type_qualifier_set qualifiers = type_qualifiers(type, false);
+  const il_type* object = skip_typerefs(innermost_array_element_type(type));
+  if (!(qualifiers & (tq_near | tq_far)) && is_class_kind(object->kind))
+    qualifiers = object->class_supplement->near_or_far;
   if (qualifiers & tq_near) return false;
   if (qualifiers & tq_far) return true;
   return is_function_type(type) ? opt.far_code_pointers : opt.far_data_pointers;

@@ -1451,7 +1451,11 @@ TEST(CPlusPlus, MicrosoftDeclarators) {
              struct __declspec(align(16)) T; enum __single_inheritance E { a };
              struct A { }; struct B { }; class __single_inheritance C : A, B { };
              class __multiple_inheritance D : virtual A { };)",
-          "2:1878w 2:1724w 3:942 4:942", {"--opencl=0", "--c++", "--microsoft"}}});
+          "2:1878w 2:1724w 3:942 4:942", {"--opencl=0", "--c++", "--microsoft"}},
+         {R"(template<class T> struct __declspec(novtable) __single_inheritance A { int x; }; template<> struct __single_inheritance A<int>;
+             template struct __single_inheritance A<char>; template<class T> struct __single_inheritance A<T *> { int x; };
+             struct __multiple_inheritance A<char>;)",
+          "3:887", {"--opencl=0", "--c++", "--microsoft"}}});
 }
 
 TEST(CPlusPlus, MicrosoftDialect) {

@@ -117,6 +117,9 @@ TEST(Declarations, NearAndFar) {
        "", c},
       {"int far far *a;\nint far near *b;\nint far (d);\nint e = sizeof(int far);\ntypedef int far F; F near *g;",
        "1:750w 2:747 3:749 4:748w 5:747", c},
+      {"struct far S; struct far Y { Y *next; }; S near *p;\n"
+       "int v[sizeof(S *) == 4 && sizeof(Y) == 4 && sizeof(Y (*)[2]) == 4 && sizeof p == 2 ? 1 : -1];",
+       "", {"--opencl=0", "--microsoft_16", "--c++"}},
   });
 }
 
