@@ -176,6 +176,7 @@ class body_lowering {
   il_expr_node* lower_dynamic_cast(il_expr_node* node);
   il_expr_node* cast_to_base(il_expr_node* node);
   il_expr_node* cast_to_derived(il_expr_node* node);
+  il_expr_node* settled(il_expr_node* object, il_expr_node*& before);        // to be named twice; `before` runs first
   il_expr_node* as_lvalue(il_expr_node* node);             // of C: (a = b) as an object is (a = b, a)
   il_expr_node* change_arms(const il_expr_node* change, il_expr_node* object, const il_expr_node* value);
   il_expr_node* with_any_value(il_expr_node* thrower, il_type* type);

@@ -114,7 +114,8 @@ static bool is_choice_of_parts(const il_expr_node* object) {
   const il_expr_node *yes = object->operands->next, *no = yes->next;
   const auto is_part = [](const il_expr_node* arm) {
     while (has_op(arm, eok_comma)) arm = arm->operands->next;
-    return is_bit_field_selection(arm) || has_op(arm, eok_vector_proj) || is_choice_of_parts(arm);
+    return is_bit_field_selection(arm) || has_op(arm, eok_vector_proj) || has_op(arm, eok_vector_subscript) ||
+           is_choice_of_parts(arm);
   };
   return object->is_lvalue && (is_part(yes) || is_part(no));
 }
@@ -153,6 +154,24 @@ il_expr_node* body_lowering::with_any_value(il_expr_node* thrower, il_type* type
                                      : make_variable_operand(make_temporary(rvalue_type_of(type))));
 }
 
+// The same object, which can be named again when `before` has kept where it is. Bits and a vector's components have no
+// address: what they are part of has one.
+il_expr_node* body_lowering::settled(il_expr_node* object, il_expr_node*& before) {
+  if (object->kind == enk_variable) return object;
+  il_expr_node* whole = object->operands;
+  if (has_op(object, eok_vector_proj) || has_op(object, eok_vector_subscript)) {
+    il_expr_node* index = std::exchange(whole->next, nullptr);
+    object->operands = settled(whole, before);
+    if (index) object->operands->next = keep(index, before);
+    return object;
+  }
+  il_field* bits = is_bit_field_selection(object) ? whole->next->field : nullptr;
+  if (bits) whole->next = nullptr;
+  il_expr_node* address = !bits ? address_of(object) : object->op == eok_points_to_field ? whole : address_of(whole);
+  il_expr_node* place = keep(address, before);
+  return bits ? make_field_selection(place, bits) : make_indirection_operation(place);
+}
+
 il_expr_node* body_lowering::as_lvalue(il_expr_node* node) {
   if (node->kind != enk_operation) return node;
   if (has_op(node, eok_comma)) {
@@ -172,24 +191,12 @@ il_expr_node* body_lowering::as_lvalue(il_expr_node* node) {
   if (!is_assignment_like(node->op)) return node;
   il_expr_node *object = node->operands, *value = object->next;
   object->next = nullptr;
-  if (object->kind != enk_variable) {
-    il_field* bits = is_bit_field_selection(object) ? object->operands->next->field : nullptr;
-    il_expr_node* whole = bits ? object->operands : object;              // bits have no address
-    whole->next = nullptr;
-    il_expr_node* address = bits && object->op == eok_points_to_field ? whole : address_of(whole);
-    il_variable* place = make_temporary(rvalue_type_of(address->type));
-    il_expr_node* where = assignment(variable_object(place), address);
-    object = make_variable_operand(place);
-    object = bits ? make_field_selection(object, bits) : make_indirection_operation(object);
-    node->operands = again(object);
-    node->operands->next = value;
-    node->is_lvalue = false;
-    return sequence(where, sequence(node, object));
-  }
-  il_expr_node* result = again(object);
-  object->next = value;
+  il_expr_node* before = nullptr;
+  object = settled(object, before);
+  node->operands = again(object);
+  node->operands->next = value;
   node->is_lvalue = false;
-  return sequence(node, result);
+  return sequence(before, sequence(node, object));
 }
 
 il_expr_node* body_lowering::change_arms(const il_expr_node* change, il_expr_node* object, const il_expr_node* value) {

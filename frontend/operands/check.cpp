@@ -294,21 +294,23 @@ const il_expr_node* selected_bit_field(const il_expr_node* node) {       // perh
   return is_bit_field_selection(node) ? node : nullptr;
 }
 
-// And perhaps `c ? s.bits : a`.
-static bool designates_bit_field(const il_expr_node* node) {
+static bool is_vector_part(const il_expr_node* node) {
+  return node->kind == enk_operation && (node->op == eok_vector_proj || node->op == eok_vector_subscript);
+}
+
+// What has no address: a bit field, a vector's component, and perhaps `c ? s.bits : a`.
+static bool designates_part(const il_expr_node* node, bool (*is_part)(const il_expr_node*)) {
   node = named_object(node);
   if (!node->is_lvalue) return false;
-  if (node->kind != enk_operation || node->op != eok_question) return is_bit_field_selection(node);
-  return designates_bit_field(node->operands->next) || designates_bit_field(node->operands->next->next);
+  if (node->kind != enk_operation || node->op != eok_question) return is_part(node);
+  return designates_part(node->operands->next, is_part) || designates_part(node->operands->next->next, is_part);
 }
 
 bool operand_designates_bit_field(const operand& op) {
-  return op.kind == ok_expression && op.state == os_lvalue && designates_bit_field(op.expr);
+  return op.kind == ok_expression && op.state == os_lvalue && designates_part(op.expr, is_bit_field_selection);
 }
 bool operand_designates_vector_component(const operand& op) {
-  if (op.kind != ok_expression || op.state != os_lvalue) return false;
-  const il_expr_node* node = skip_parens(op.expr);
-  return node->kind == enk_operation && (node->op == eok_vector_proj || node->op == eok_vector_subscript);
+  return op.kind == ok_expression && op.state == os_lvalue && designates_part(op.expr, is_vector_part);
 }
 
 static const il_constant* constant_of(const operand& op) {

@@ -43,6 +43,9 @@ TEST(Operators, Vectors) {
   ExpressionReader subscripts({"--vecsubscript"});
   declare_all(subscripts);
   check(subscripts, {{"v[1]", "float", "v.s1", ""}, {"v[4]", "error", "", "error 178"}, {"v[i]", "float", "v[i]", ""}, {"v[i] = 1", "float", "(v[i] = (1.0F))", ""}});
+  ExpressionReader objects({"--c++"});
+  declare_all(objects);
+  check(objects, {{"&(v.x = 1)", "error", "", "error 2340"}, {"&(i ? v.x : f)", "error", "", "error 2340"}});
 }
 
 TEST(Operators, Casts) {

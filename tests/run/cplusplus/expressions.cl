@@ -1,6 +1,6 @@
 // Operators, references, temporaries that only one branch makes, jumps out of blocks, templates.
 // RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-w -x vuz++ -O$l" %s i32[18]:0 i32:1; done; done | FileCheck %s
-// CHECK-COUNT-4: i32[]:88,3,1,11,3,33,1,11,21,444444,9,11,2,10,7,5,100,7385
+// CHECK-COUNT-4: i32[]:88,3,1,11,3,33,1,11,21,444444,9,11,2,10,7,5,100,7394
 namespace N {
 struct V { float x, y; V(float a, float b) : x(a), y(b) {} V operator+(const V &o) const { return V(x + o.x, y + o.y); }
   V &operator+=(const V &o) { x += o.x; y += o.y; return *this; } float dot(const V &o) const { return x * o.x + y * o.y; } };
@@ -37,5 +37,7 @@ kernel void k(global int *out, int n) {
   out[16] = (n > 0 ? "ab" : "cd")[1] + sizeof(n ? "x" : "y");
   int4 v = 1, w = 3;
   (v = w).x = 2; (v.x += 1) += 4; ++(++v.z); (v.wy = w.yz).x = 8;
-  out[17] = v.x * 1000 + v.y * 100 + v.w * 10 + v.z;
+  local int4 shared;
+  (shared.yx.x = v.y) += 6;
+  out[17] = v.x * 1000 + v.y * 100 + v.w * 10 + v.z + shared.y;
 }
