@@ -544,7 +544,7 @@ class behind_type {
   // "S()", at the ")".
   bool empty_is_value() {
     if (place_ == dp_operand || place_ == dp_cast) {
-      if (next() != tok_rparen || place_ == dp_operand) return token_ != tok_rparen;
+      if (next() != tok_rparen || place_ == dp_operand) return token_ != tok_rparen && token_ != tok_throw;
       return !begins_operand(next()) || (token_ == tok_lparen && next() == tok_rparen);  // (S())()
     }
     if (place_ != dp_parameter) return true;

@@ -15,6 +15,7 @@
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/types/qualifiers.h"
+#include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -65,6 +66,15 @@ bool names_member_without_object(const operand& op) {
   return result;
 }
 
+// const int[3] is int[3], as const int is int.
+il_type* without_own_qualifiers(il_type* type) {
+  type = skip_typerefs(type);
+  if (type->kind != tk_array || !type_qualifiers(type, false)) return type;
+  il_type* array = make_array_type(without_own_qualifiers(type->element_type), type->array_bound);
+  set_type_size(array);
+  return array;
+}
+
 } // namespace
 
 // typeid-operator: 'typeid' '(' (type-name | expression) ')'
@@ -107,7 +117,7 @@ void scan_typeid_operator(operand& op, uint32_t) {
     }
     if (object && is_argument) error_in_expr_at(msg_bad_constant_operator, start), is_refused = true;
     if (is_reference_type(type)) type = skip_typerefs(type)->pointed_type;
-    type = skip_typerefs(type);
+    type = without_own_qualifiers(type);
     if (is_class_type(type) && is_incomplete_type(type)) {
       if (opt.microsoft_mode) warning_in_expr_at(msg_typeid_of_incomplete_type, at);
       else error_in_expr_at(msg_incomplete_type_not_allowed, at, type), type = error_type();

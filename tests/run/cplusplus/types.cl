@@ -1,6 +1,6 @@
 // Types at run time.
-// RUN: %run -k test -o "-w -Wf,--opencl=0 -Wf,--rtti -x vuz++" %s i32[16]:0 | FileCheck %s
-// CHECK: i32[]:1,0,105,1,1,1,1,1,1,1,0,0,1,0,1,1
+// RUN: %run -k test -o "-w -Wf,--opencl=0 -Wf,--rtti -x vuz++" %s i32[17]:0 | FileCheck %s
+// CHECK: i32[]:1,0,105,1,1,1,1,1,1,1,0,0,1,0,1,1,1
 namespace std { class type_info { public: virtual ~type_info(); bool operator==(const type_info &) const; const char *name() const; }; }
 struct A { virtual ~A() {} int a; }; struct B { virtual ~B() {} int b; }; struct C : A, B { int c; }; struct D : C { };
 struct V { virtual ~V() {} }; struct L : virtual V { int l; }; struct R : virtual V { int r; }; struct X : L, R { int x; };
@@ -18,6 +18,7 @@ extern "C" void test(int *out) {
   out[12] = dynamic_cast<C *>(hidden.a()) != 0; out[13] = dynamic_cast<A *>((B *)&two) != 0;
   out[14] = dynamic_cast<HidesA *>((B *)&all) != 0;
   out[15] = typeid(typeid(*a)) == typeid(std::type_info);
+  out[16] = typeid(const int[2][3]) == typeid(int[2][3]) && typeid(void() throw()) == typeid(void());
 }
 
 // What fails is an exception of the standard; programs bring its class.
