@@ -132,6 +132,7 @@ void check_base_access(const il_type* derived, const il_type* type, const source
 void take_object_as(operand& op, il_type* type, bool reinterprets) {
   source_position start = op.start_position, end = op.end_position;
   il_expr_node* address = make_address_of_operation(make_node_from_operand(op));
+  if (forgets_address_space(address->type, make_pointer_type(type))) warning_in_expr_at(msg_bad_type_conversion, start);
   il_expr_node* cast = make_operation(eok_cast, make_pointer_type(type), address);
   cast->is_reinterpret_cast = reinterprets;
   make_lvalue_operand_from_expr(make_indirection_operation(cast), op);
@@ -279,6 +280,7 @@ void cast_value(cast c, operand& op) {
     return error_on_operand(msg_cast_drops_qualifiers, op, name_of(c));
   if (c.op == tok_const_cast) {
     if (!differs_in_qualifiers(op.type, c.type)) return error_on_operand(msg_const_cast_changes_type, op);
+    if (forgets_address_space(op.type, c.type)) warning_in_expr_at(msg_bad_type_conversion, op.start_position);
     return convert_operand_to_type(op, c.type, false);
   }
   if (keeps_type(c, op)) return warning_in_expr_at(msg_nonstd_reinterpret_cast, op.start_position);
@@ -309,6 +311,8 @@ void cast_value(cast c, operand& op) {
   if (!is_possible || !is_allowed) return report_impossible_conversion(op, msg_bad_type_conversion, found);
   if (message_id m = c.op == tok_reinterpret_cast ? found.standard.diagnostic : message_id{})
     warning_in_expr_at(m, op.start_position, op.type, c.type);
+  else if (forgets_address_space(op.type, c.type))
+    warning_in_expr_at(msg_bad_type_conversion, op.start_position);
   apply_conversion(op, c.type, found);
 }
 

@@ -69,6 +69,7 @@ class cast_context {
 // What "(T)x" means in C++ beside conversions: x as an object of another type, and the object around a base.
 void cast_to_reference(operand& op, il_type* type, const source_position& type_position);
 il_type* pointer_to_part(il_type* pointer, const il_type* from);         // (Base *)this: it lies where the object does
+bool forgets_address_space(const il_type* from, const il_type* to);       // a cast between pointers: none leads back
 bool cast_to_derived_class(operand& op, il_type* type);  // false: the pointers don't lead there
 
 // Converts the arms of "?:" towards each other. What comes back is the type that they have now; null: C's rules are to

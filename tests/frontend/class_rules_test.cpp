@@ -223,7 +223,10 @@ TEST(ClassRules, Refused) {
           {"--opencl=0", "--c++", "--c++11", "--remarks", "--rvalue_ctor_is_copy_ctor"}}});
   check({{"struct A { kernel void f(global int *o) { } static kernel void g() { } };\n"
           "template<class T> kernel void h(global T *o) { }\ntemplate<class T> struct B { kernel void k() { } };",
-          "1:658 1:658 2:658 3:658", {"--c++"}}});
+          "1:658 1:658 2:658 3:658", {"--c++"}},
+         {"void f(int &, int *); void g(global int *g) { f((int &)*g,\n(int *)g); f(const_cast<int &>(*g),\n"
+          "const_cast<int *>(g)); f(reinterpret_cast<int &>(*g),\nreinterpret_cast<int *>(g)); }",
+          "1:174w 2:174w 2:174w 3:174w 3:174w 4:174w", {"--c++"}}});
 }
 
 } // namespace
