@@ -109,6 +109,8 @@ TEST(RareMessages, WhereNothingConverts) {
       {"", "template <class T> struct A { int i; A(T); }; struct B { B(int); };\n"
            "int g() { A<int>::A(1); B b = B::B(2); return A<int>::A(3).i; }", {"--microsoft"}},
       {"2:516", "void f(__complex__ double c, double d) { c = d;\nd = c; }"},
+      {"1:307", "namespace N { struct A { }; template <class T> void g(A); } template <class T> void g(int);"
+                " void f() { g<int>(N::A()); }", {"--gnu_version=40300"}},
       {"1:1238w", "void *p; void (*f)() = reinterpret_cast<void (*)()>(p);", {"--strict"}},
   });
   check_programs({
