@@ -56,18 +56,6 @@ bool drops_qualifiers(il_type* from, il_type* to) {
   return false;
 }
 
-// Do they differ in const and volatile alone, at whatever depth?
-bool differs_in_qualifiers(il_type* a, il_type* b) {
-  for (;;) {
-    const bool are_arrays =
-        is_array_type(a) && is_array_type(b) && skip_typerefs(a)->array_bound == skip_typerefs(b)->array_bound;
-    if (are_arrays) a = skip_typerefs(a)->element_type, b = skip_typerefs(b)->element_type;
-    else if (point_alike(a, b)) a = pointee_of(a), b = pointee_of(b);
-    else break;
-  }
-  return f_types_are_compatible(a, b, cf_accept_error | cf_ignore_qualifiers);
-}
-
 // The object around its base, or a pointer to it. There has to be one way, and the same in all objects.
 void convert_to_derived(operand& op, il_type* derived, const il_base_class* base) {
   const il_derivation_step* virtual_step = base->derivations->path;

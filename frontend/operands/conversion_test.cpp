@@ -91,6 +91,17 @@ bool qualification_conversion_possible(il_type* source, il_type* destination, bo
   return f_types_are_compatible(source, destination, cf_accept_error | cf_ignore_qualifiers);
 }
 
+bool differs_in_qualifiers(il_type* a, il_type* b) {
+  for (;;) {
+    const bool are_arrays =
+        is_array_type(a) && is_array_type(b) && skip_typerefs(a)->array_bound == skip_typerefs(b)->array_bound;
+    if (are_arrays) a = skip_typerefs(a)->element_type, b = skip_typerefs(b)->element_type;
+    else if (point_alike(a, b)) a = pointee_of(a), b = pointee_of(b);
+    else break;
+  }
+  return f_types_are_compatible(a, b, cf_accept_error | cf_ignore_qualifiers);
+}
+
 // What a pointer behind a pointer points to. Only where all memory is one may its address space change.
 static bool inner_address_spaces_agree(const il_type* from, const il_type* to) {
   if (opt.cpu_target || !opt.named_address_spaces) return true;
@@ -134,7 +145,9 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
     result.is_identity = true;
   } else if (is_cplusplus()) {
     const bool to_void = is_void_type(to) && (!is_function_type(from) || opt.microsoft_mode);
-    if (!to_void && !qualification_conversion_possible(s, d, result.adds_qualifiers)) return false;
+    if (!to_void && !qualification_conversion_possible(s, d, result.adds_qualifiers) &&
+        !(in_cfront_mode() && differs_in_qualifiers(s, d)))              // int ** -> const int **
+      return false;
     qualifiers_are_settled = !to_void;
   } else if (is_void_type(from) || is_void_type(to)) {
     if (is_function_type(from) || is_function_type(to)) {
@@ -170,7 +183,7 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
       const bool takes_literal = !is_cplusplus() || !is_void_type(to) || opt.microsoft_mode;
       if (source.is_string_literal && takes_literal) result.drops_literal_const = true;
       else if (accepts_any_pointer() && !opt.svr4_mode && !is_strict()) tolerate(result);
-      else return false;
+      else if (!in_cfront_mode() || !is_void_type(from) || !is_void_type(to)) return false;
     }
     if (q != wanted) {
       result.adds_qualifiers = true;

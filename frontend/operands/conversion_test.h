@@ -87,6 +87,7 @@ bool expl_conversion_possible(const conversion_source& source, il_type* destinat
 
 // int** -> const int* const*: what is pointed to may gain const as long as every level above it is const.
 bool qualification_conversion_possible(il_type* source, il_type* destination, bool& adjusted);
+bool differs_in_qualifiers(il_type* a, il_type* b);      // in const and volatile alone, at whatever depth?
 
 // Do pointers to such types convert into each other? Without an address space, and __private, are the same.
 bool address_space_converts(const il_type* source_pointee, const il_type* destination_pointee);

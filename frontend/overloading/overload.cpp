@@ -45,8 +45,10 @@ bool is_promotion(const operand& argument, il_type* source, il_type* target) {
   if (is_real_floating_type(source) || is_complex_type(source))
     return skip_typerefs(source)->kind == skip_typerefs(target)->kind && skip_typerefs(source)->float_kind == fk_float &&
            skip_typerefs(target)->float_kind == fk_double;
-  return is_integral_type(source) && is_integral_type(target) &&
-         f_identical_types(promoted_type_of_operand(argument), target);
+  const bool are_integral = is_integral_type(source) && is_integral_type(target);
+  const bool shortens_long = opt.microsoft_bugs && are_integral && f_identical_types(source, integer_type(ik_long)) &&
+                             f_identical_types(target, integer_type(ik_int));
+  return shortens_long || (are_integral && f_identical_types(promoted_type_of_operand(argument), target));
 }
 
 // enum E : short { };      An E is promoted to int, and before that to short.

@@ -106,6 +106,9 @@ TEST(RareMessages, WhereNothingConverts) {
        {"--microsoft", "--microsoft_bugs", "--no_warnings"}},
       {"2:464w", "struct S { }; void f(S &); void g() { f(S());\nS &r = S(); }", {"--microsoft"}},
       {"", "void f(void *), f(int); void g() { f(\"a\"); }", {"--microsoft"}},
+      {"", "void f(int), f(short); void g() { f(1L); }", {"--microsoft", "--microsoft_bugs"}},
+      {"2:146", "void f(int **p, const void *q, const int *r) { const int **s = p; void *t = q;\nvoid *u = r; }",
+       {"--cfront_2.1", "--no_warnings"}},
       {"", "template <class T> struct A { int i; A(T); }; struct B { B(int); };\n"
            "int g() { A<int>::A(1); B b = B::B(2); return A<int>::A(3).i; }", {"--microsoft"}},
       {"2:516", "void f(__complex__ double c, double d) { c = d;\nd = c; }"},
