@@ -70,7 +70,8 @@ message_id kind_word(const symbol* s) {
     case sk_static_data_member: return msg_word_member;
     case sk_member_function: case sk_routine: case sk_extern_routine: return msg_word_function;
     case sk_label: return msg_word_label;
-    case sk_overloaded_function: return msg_word_overloaded_function;
+    case sk_overloaded_function: // f<int> may mean one function alone
+      return s->overloads && !s->overloads->next_in_scope ? kind_word(s->overloads) : msg_word_overloaded_function;
     case sk_class_template: return kind_word_of_class_template(s);
     case sk_function_template: return msg_word_function_template;
     case sk_namespace: return msg_word_namespace;

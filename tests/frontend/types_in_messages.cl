@@ -12,6 +12,7 @@ template <const int (&R)[2]> struct Table {};
 template <int S::*P> struct Member {};
 template <Color C> struct Paint {};
 namespace N { template <class T, int n> using Row = T[n]; }
+template <class T> void one(T);
 void known() {
   z = late;                                      // CHECK:      operand types are: Z = auto (int)->float
   z = &late;                                     // CHECK:      operand types are: Z = auto (*)(int)->float
@@ -21,6 +22,7 @@ void known() {
   z = Member<&S::a>();                           // CHECK:      operand types are: Z = Member<&S::a>
   z = Member<nullptr>();                         // CHECK:      operand types are: Z = Member<(int S::*)0>
   z = Paint<Color::green>();                     // CHECK:      operand types are: Z = Paint<Color::green>
+  one<int>();                                    // CHECK: no instance of function template "one" matches the argument list
   extern N::Row<int, 3> *rows;
   z = rows;                                      // CHECK:      operand types are: Z = N::Row<int, 3> *
 }
