@@ -104,7 +104,8 @@ bool gives_changeable_object(const il_routine* conversion) {
 }
 
 // The type of the category that the object converts to: of several the preferred one, else that of the function for
-// objects with just these qualifiers. Null: there is none. `is_operand`: arrays and functions are pointers, too.
+// objects with just these qualifiers. Null: there is none. `is_operand`: else only pointers to
+// objects count, neither arrays nor functions.
 il_type* type_of_conversion(const il_type* class_type, char letter, il_type* preferred, bool is_changed,
                             bool& is_ambiguous, bool is_operand = true) {
   enum { none, is_tolerated, adds_qualifiers, takes_object, is_preferred } best = none;
@@ -115,6 +116,7 @@ il_type* type_of_conversion(const il_type* class_type, char letter, il_type* pre
     il_type* type = is_operand ? value_of_result(conversion) : rvalue_type_of(result_of(conversion));
     const type_qualifier_set wanted = skip_typerefs(conversion->type)->routine_supplement->this_qualifiers;
     const bool is_old = opt.cfront_2_1_mode && (given & ~wanted) == tq_const;
+    if (!is_operand && type_in_builtin_category(type, 'F')) continue;
     if (!type_in_builtin_category(type, letter) || (given & ~wanted && !is_old)) continue;
     if (conversion->is_explicit_ctor && letter != 'B') continue;         // "!" and "&&" ask for what is true
     if (is_changed && !gives_changeable_object(conversion)) continue;

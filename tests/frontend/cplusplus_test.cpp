@@ -1045,9 +1045,9 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
           struct R { operator void *(); operator const int *() const; operator int *(); } r; int l = r - r, n = r[1] = 2;
           struct U { operator int(); }; struct V { operator int(); }; struct W : U, V { using U::operator int; }; struct X : W { } x; int o = x;
           struct E : D { operator D *(); } e; int D::*z; int s = e->*z;)", "5:353"},
-      // The pointer to the base is nearer to const void *. An array is no pointer that could be deleted.
+      // The pointer to the base is nearer to const void *. Neither an array nor a function could be deleted.
       {R"(struct A { }; struct B : A { }; struct P { operator A *(); }; struct Q : P { operator B *(); } q; const void *v = q;
-          typedef int I[2]; struct D { operator I &(); operator int *() const; } d; void f() { delete d; })", ""},
+          typedef int I[2]; typedef void F(); struct D { operator I &(); operator F *(); operator int *() const; } d; void f() { delete d; })", ""},
       // A template never takes its own class by value; who copies a base in two ways has it only once.
       {R"(struct S { S(); template <class T> S(T &); template <class T> S(T); } s; S t(s); void f() { throw s; }
           struct A { A(); A(const A &); A(const A &, int = 0); }; struct B : A { } b;
