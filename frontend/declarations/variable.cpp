@@ -257,9 +257,8 @@ bool takes_braces(il_type* type) {
 
 void check_completeness(decl_parse_state& state, const locator& name, bool is_tentative) {
   il_variable* variable = state.symbol->variable;
-  if (name.is_error || !is_incomplete_type(variable->type) || is_error_type(variable->type)) {
-    if (!is_void_type(variable->type)) return;
-  }
+  if (name.is_error || is_error_type(variable->type)) return;
+  if (!is_incomplete_type(variable->type) && !is_void_type(variable->type)) return;
   if (is_tentative && !is_void_type(variable->type)) {
     if (opt.strict_mode && state.effective_storage_class == sc_static)
       diag_at(strict_or(sev_warning), msg_incomplete_type_not_allowed, name.position);

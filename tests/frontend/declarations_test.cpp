@@ -169,7 +169,7 @@ TEST(Declarations, AddressSpacesOfVariables) {
       {"static void f(void) {} void g(void) { f(); }", "1:2343w", {"--opencl=1.1"}},
       {"void f(void) { local int n; }", "1:1324"},
       {"kernel void k(void) { global int n; }", "1:1324"},
-      {"struct S; kernel void k(void) {\nlocal int a[];\nlocal struct S s; }", "2:70 3:70"},
+      {"struct S; kernel void k(void) {\nlocal int a[];\nlocal struct S s;\nlocal void v; }", "2:70 3:70 4:21w 4:70"},
       {"global local int n;", "1:1323 1:2325"},
       {"typedef global int g; local g *p(void);", "1:1323"},
       {"global int f(void);", "1:1358"},
