@@ -19,7 +19,7 @@ namespace fe {
 
 // condition-declaration: attributes? specifiers declarator '=' initializer
 il_variable* condition_declaration() {
-  traced t(3, "condition_declaration");
+  traced t(3, "condition_declaration"), inner(3, "condition_or_for_each_declaration");
   decl_parse_state state{};
   state.start = lex.curr_token_position;
   if (attributes_follow()) state.leading_attributes = scan_attributes(apl_start);

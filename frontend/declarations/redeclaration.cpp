@@ -81,7 +81,11 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
   result.depth = scopes.decl_scope_index;
   const scope_stack_entry& scope = scopes.stack[result.depth];
   bool in_file = is_namespace_kind(scope.kind), has_linkage = in_file || is_routine || storage == sc_extern;
-  if (name.is_error || scope.kind == sck_function_prototype || !has_linkage) return result;
+  const auto trace_linkage = [&](const char* linkage) {
+    if (trace.debug_level >= 3)
+      fprintf(diag.debug_output_file, "Linkage for %s is %s\n", name.is_error ? "<error>" : name.header->name, linkage);
+  };
+  if (name.is_error || scope.kind == sck_function_prototype || !has_linkage) return trace_linkage("none"), result;
   if (!in_file && (opt.source_dialect == dialect_old_c || (is_routine && storage == sc_static))) result.depth = 0;
 
   result.linkage = storage == sc_static ? lk_internal : scope.default_linkage;
@@ -131,9 +135,7 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
   }
   if (trace.debug_level >= 3 && found && !is_declared_here)
     fprintf(diag.debug_output_file, "prior decl in enclosing scope: %s\n", found->header->name);
-  if (trace.debug_level >= 3)
-    fprintf(diag.debug_output_file, "Linkage for %s is %s\n", name.header->name,
-            result.linkage == lk_internal ? "internal" : "external");
+  trace_linkage(result.linkage == lk_internal ? "internal" : "external");
   storage = result.linkage == lk_internal ? sc_static : is_definition ? sc_unspecified : sc_extern;
   return result;
 }

@@ -307,6 +307,7 @@ void check_image_access(const il_routine* routine, const arg_operand* first) {
 
 // int name(): so C declares a function that a call names first.
 void declare_called_function(operand& callee) {
+  traced t(3, "decl_default_function");
   locator name = null_locator;
   name.header = callee.symbol->header;
   name.position = callee.start_position;

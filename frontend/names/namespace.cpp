@@ -344,6 +344,7 @@ void using_declaration() {
 // --- extern "C" ---
 
 void linkage_declaration() {
+  traced t(3, "linkage_specification");
   get_token();
   const il_constant& language = lex.curr_token_constant;
   const std::string text = language.string_text ? language.string_text : "";

@@ -17,6 +17,7 @@
 // LEVEL:     {{^ *}}(1) x (need expanded form)
 // LEVEL:     {{^ *}}raw text: ") + ("
 // LEVEL:     {{^ *}}endif, pp_if_stack_depth = 0
+// LEVEL:     {{^ *}}Linkage for i is none
 // LEVEL:     {{^ *}}About to expand invocation of macro twice:
 // LEVEL:     {{^ *}}expanded argument x: "0x10"
 // LEVEL:     {{^ *}}Arguments scanned, about to do replacement of macro twice:
