@@ -104,23 +104,24 @@ void join_assignment_operator() {
 
 precedence infix_precedence(token_kind token) { return operators.infix[token].level; }
 
-static bool is_property_read(uint32_t flags) {
-  const token_kind token = lex.curr_token;
-  if (changes_property(token)) return false;
-  if (!(flags & sf_in_parentheses)) return !(flags & sf_keep_property);
-  if (token != tok_rparen) return true;
+// `ends`: no operator that follows is for this operand, as in -p->width = 1.
+static bool is_property_read(bool ends, uint32_t flags) {
+  if (!ends) return !changes_property(lex.curr_token);
+  if (flags & sf_keep_property) return false;
+  if (!(flags & sf_in_parentheses) || lex.curr_token != tok_rparen) return true;
   const token_kind behind = next_token();
-  return !(flags & sf_keep_property) && (behind == tok_lbracket || !changes_property(behind));
+  return behind == tok_lbracket || !changes_property(behind);
 }
 
 // operators-behind: infix-operator*
 static void scan_operators_behind(operand& result, precedence level, uint32_t flags, uint32_t names) {
   for (;;) {
     result.has_fixed_type = scopes.names.types == names;
-    if (result.kind == ok_property_ref && is_property_read(flags)) read_property(result);
     if (opt.source_dialect == dialect_old_c) join_assignment_operator();
     const infix_row& row = operators.infix[lex.curr_token];
-    if (row.level < level || (row.level == level && !row.groups_right)) break;
+    const bool ends = row.level < level || (row.level == level && !row.groups_right);
+    if (result.kind == ok_property_ref && is_property_read(ends, flags)) read_property(result);
+    if (ends) break;
     if (lex.curr_token != tok_lparen) report_undefined_symbol(result);
     finish_expression_references(&result);               // "read(&x) && x": what comes next sees the value
     row.scanner(result, 0);

@@ -1046,6 +1046,9 @@ TEST(RareMessages, WhatCastsAndBitFieldsGive) {
       {"2:507", "struct S { void f(); };\nvoid (S::*p)() = S::f;"},
       {"", "struct S { void f(); };\nvoid (S::*p)() = S::f;", {"--microsoft", "--microsoft_version=1300"}},
       {"2:28", "struct S { int get(); __declspec(property(get = get)) int x; } s;\nenum { e = s.x };", {"--microsoft"}},
+      {"2:139 3:139", "struct S { int get(), put(int); __declspec(property(get = get, put = put)) int x; } s;\n"
+                      "void f() { -s.x = 3; }\nvoid g() { (sizeof s.x) = 3; }", {"--microsoft"}},
+      {"1:411", "struct S { S(); S(const S); };\nvoid f(S); void g(S s) { f(s); }"},
   });
 }
 
