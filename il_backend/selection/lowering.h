@@ -34,6 +34,7 @@ class ZORILTargetLowering final : public TargetLowering {
   bool isTruncateFree(EVT from, EVT to) const override;
   bool isZExtFree(EVT from, EVT to) const override;
   // a * b + c in one step, where the program allows it: exact, or as the chip likes.
+  bool shouldReduceLoadWidth(SDNode* load, ISD::LoadExtType, EVT) const override;
   bool isFMAFasterThanFMulAndFAdd(const MachineFunction&, EVT) const override;
   bool isFMADLegal(const SelectionDAG&, const SDNode*) const override;
   bool isLegalAddressingMode(const DataLayout&, const AddrMode&, Type*, unsigned space,

@@ -7,6 +7,14 @@
 
 using namespace llvm;
 
+// A load of v[i] alone would no longer know whose memory it reads, and so not its resource.
+bool ZORILTargetLowering::shouldReduceLoadWidth(SDNode* load, ISD::LoadExtType, EVT) const {
+  const auto takesAny = [](const SDNode* user) {
+    return user->getOpcode() == ISD::EXTRACT_VECTOR_ELT && !isa<ConstantSDNode>(user->getOperand(1));
+  };
+  return cast<LoadSDNode>(load)->getAddressSpace() == ZORIL::Private || none_of(load->uses(), takesAny);
+}
+
 bool ZORILTargetLowering::allowsMisalignedMemoryAccesses(EVT type, unsigned, Align alignment,
                                                          MachineMemOperand::Flags, bool* isFast) const {
   const bool isAllowed = type.isSimple() && type.getSizeInBits() > 32 && alignment >= 4;

@@ -33,3 +33,16 @@ kernel void k(global int4* out, global int2* counts) {
     counts[1] = (int2)(v.z, v.w);
   }
 }
+
+// Local arrays have a memory of their own each: an element is read in its vector's.
+// RUN: %run -t gpus -k element -o '-w -Wf,--vecsubscript -DELEMENT' %s i32[1]:0 i32:1 | FileCheck --check-prefix=ELEMENT %s
+// ELEMENT: i32[]:8
+#ifdef ELEMENT
+kernel void element(global int* out, int n) {
+  local int4 own;
+  own = 3;
+  own[n] = 8;
+  own[n + 1] = own[n];
+  *out = own.z;
+}
+#endif
