@@ -511,13 +511,14 @@ void generate_precompiled_header(bool is_between_declarations, uint32_t last_seq
   }
 }
 
-// Most declarations are known to be done before the next token is read. Behind the others, and those that call functions
-// which are still to be made, the file is written when the first one of the source begins.
+// Most declarations are known to be done before the next token is read. Behind the others, "extern "C" int f();" and
+// those that call functions which are still to be made, the file is written when the first one of the source begins.
 void end_header_before_line() {
   if (input_stack.files.size() > 1 || input_stack.top().line_number < pch.source_events.back().lines) return;
   directives.before_line = nullptr;
   pch.at_header_stop = {directives.cannot_create_pch_file, macros.counter};
-  if (lex.at_declaration_end && classes.implicit_functions.empty() && classes.waiting_copies.empty())
+  if (lex.at_declaration_end && !scopes.top().linkage_is_given && classes.implicit_functions.empty() &&
+      classes.waiting_copies.empty())
     generate_precompiled_header(true, scan.seq_number_last_read);
 }
 
