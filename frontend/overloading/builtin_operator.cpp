@@ -143,6 +143,15 @@ void report_ambiguous_conversion(operand& op, char letter) {
   convert_operand_to_error(op);
 }
 
+// What two pointers both become: const Derived * and Base * are const Base *.
+il_type* common_pointer(il_type* a, il_type* b) {
+  if (!point_alike(a, b)) return nullptr;
+  if (il_type* type = composite_pointer_type(a, b)) return type;
+  il_type *to_a = pointee_of(a), *to_b = pointee_of(b);
+  il_type* base = base_class_of_type(to_a, to_b) ? to_b : base_class_of_type(to_b, to_a) ? to_a : nullptr;
+  return base ? make_pointer_type(make_qualified_type(base, own_qualifiers(to_a) | own_qualifiers(to_b))) : nullptr;
+}
+
 class candidate_maker {
  public:
   candidate_maker(uint8_t operator_kind, const operand& left, const operand* right,
@@ -193,8 +202,7 @@ class candidate_maker {
     if (letters[0] != 'P' && letters[0] != 'O') return;
     for (size_t i = 0, count = tried.size(); i < count; ++i)             // const int * and volatile int *
       for (size_t j = 0; j < i; ++j)
-        if (il_type* type = point_alike(tried[i], tried[j]) ? composite_pointer_type(tried[i], tried[j]) : nullptr)
-          propose(type, letters[0]);
+        if (il_type* type = common_pointer(tried[i], tried[j])) propose(type, letters[0]);
     if (letters[0] != 'P') return;
     type_qualifier_set qualifiers = 0; // const char * and void * are both const void *
     bool has_void = false;

@@ -1052,6 +1052,7 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
       {R"(struct S { S(); template <class T> S(T &); template <class T> S(T); } s; S t(s); void f() { throw s; }
           struct A { A(); A(const A &); A(const A &, int = 0); }; struct B : A { } b;
           A a = b;)", "3:293"},
+      {R"(struct A { }; struct B : A { }; struct P { operator const B *(); } p; struct Q { operator A *(); } q; bool c = p == q;)", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
   check(cases);
