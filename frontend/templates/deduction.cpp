@@ -145,6 +145,13 @@ bool match_parameter(il_type* type, il_type* pattern, deduced_args& deduced) {
 }
 
 bool match_function(const il_type* type, const il_type* pattern, deduced_args& deduced) {
+  const bool is_of_declaration = std::exchange(deduced.is_of_declaration, false);
+  const auto match_one = [&](const il_param_type* one, il_type* wanted) {
+    const il_type* reference = skip_typerefs(wanted);
+    const bool forwards = is_of_declaration && is_rvalue_reference_type(reference) && is_reference_type(one->type) &&
+                          reference->pointed_type->kind == tk_template_param && !is_rvalue_reference_type(one->type);
+    return match_parameter(one->type, forwards ? reference->pointed_type : wanted, deduced);     // T && for int &
+  };
   const il_routine_type_supplement &a = *type->routine_supplement, &b = *pattern->routine_supplement;
   if (a.has_ellipsis != b.has_ellipsis || a.this_qualifiers != b.this_qualifiers || !a.this_class != !b.this_class)
     return false;
@@ -152,13 +159,11 @@ bool match_function(const il_type* type, const il_type* pattern, deduced_args& d
   if (!matches_template_type(type->return_type, pattern->return_type, deduced)) return false;
   const il_param_type *p = a.param_types, *q = b.param_types;
   for (; p && q && !q->is_pack; p = p->next, q = q->next)
-    if (p->is_pack || !match_parameter(p->type, q->type, deduced)) return false;
+    if (p->is_pack || !match_one(p, q->type)) return false;
   if (!q || !q->is_pack) return !p && !q;
   if (deduced.packs.empty()) return true;                // one of the class around the template
   const auto names = [&](const template_param& pack) { return names_parameter(q->type, pack); };
-  return match_pack(p, deduced, names, [&](const il_param_type& one) {
-    return match_parameter(one.type, q->type, deduced);
-  });
+  return match_pack(p, deduced, names, [&](const il_param_type& one) { return match_one(&one, q->type); });
 }
 
 bool match_class(const il_type* type, const il_type* pattern, deduced_args& deduced) {

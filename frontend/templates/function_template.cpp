@@ -673,7 +673,11 @@ class call_deduction {
   }
 
   bool deduce_from(il_type* type) {
-    return !too_many_ && explicit_args_fit() && matches_template_type(type, pattern_for(type), deduced_);
+    if (too_many_ || !explicit_args_fit()) return false;
+    deduced_.is_of_declaration = true;
+    const bool matches = matches_template_type(type, pattern_for(type), deduced_);
+    deduced_.is_of_declaration = false;
+    return matches;
   }
 
   // From what a conversion is to give.
@@ -719,12 +723,8 @@ class call_deduction {
     return true;
   }
 
-  // T && for int &: T is int &. And f<int[2]>(T) takes an int *.
+  // f<int[2]>(T) takes an int *.
   il_type* pattern_for(il_type* type) const {
-    const auto forwards = [](const il_param_type* p, const il_param_type* given) {
-      return is_rvalue_reference_type(p->type) && skip_typerefs(p->type)->pointed_type->kind == tk_template_param &&
-             is_reference_type(given->type) && !is_rvalue_reference_type(given->type);
-    };
     const auto explicit_type = [this](const il_param_type* p) {
       const il_type* param = skip_typerefs(p->type);
       if (param->kind != tk_template_param || param->template_param_kind != tpk_position) return (il_type*)nullptr;
@@ -735,13 +735,11 @@ class call_deduction {
     const il_param_type *p = pattern->routine_supplement->param_types,
                         *given = skip_typerefs(type)->routine_supplement->param_types;
     for (uint32_t i = 0; p && given; p = p->next, given = given->next, ++i) {
-      il_type* taken = forwards(p, given) ? skip_typerefs(p->type)->pointed_type : nullptr;
-      if (il_type* argument = explicit_type(p)) {
-        taken = is_function_type(argument) ? argument : make_qualified_type(argument, own_qualifiers(p->alt_type));
-        adjust_parameter_type(taken);
-        taken = skip_unqualified_typerefs(taken);
-      }
-      if (!taken) continue;
+      il_type* argument = explicit_type(p);
+      if (!argument) continue;
+      il_type* taken = is_function_type(argument) ? argument : make_qualified_type(argument, own_qualifiers(p->alt_type));
+      adjust_parameter_type(taken);
+      taken = skip_unqualified_typerefs(taken);
       if (pattern == of_.pattern) pattern = make_routine_type_copy(pattern, false);
       il_param_type* own = pattern->routine_supplement->param_types;
       for (uint32_t left = i; left; --left) own = own->next;

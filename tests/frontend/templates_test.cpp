@@ -748,6 +748,8 @@ TEST(Templates, FunctionsOfMembersAndPacks) {
           template <class... T> int o(T... t) { int r = 0, d[] = {([&] { r += t; }(), 0)...}; return r + d[0]; } int p = E<E1, E2>().f() + o(1, 2);
           )" IS("F<int (S::*)(int)>::is == 3 && J<L<int, int>, L<char> >::is == 21 && sizeof g(L<int>()) == 2 && sizeof h(1) == 2"),
        ""},
+      {R"(template <class... T> void f(T &&...); template <> void f(int &&, char &, const long &) { }
+          void (*p)(int &, int &&) = f;)", ""},
   }, "--c++11");
 }
 
