@@ -403,7 +403,7 @@ void set_visibility(attribute_use& use) {
   if (!code) return error_at(msg_unrecognized_visibility, use.arg(0)->position);
   if (use.kind == iek_type) {          // of a class: its members' own
     constexpr uint32_t kFirstOfClasses = 40000;
-    const bool is_new_class = is_class_type(use.type) && is_incomplete_type(use.type);
+    const bool is_new_class = is_class_type(use.type) && use.type->is_incomplete;       // an instance stays unread
     if (is_new_class && opt.gnu_cplusplus_mode && opt.gnu_version >= kFirstOfClasses) {
       use.type->class_supplement->visibility = code;
       return;

@@ -381,7 +381,7 @@ class instantiation_directive {
       flush_until_matching_token();
       match_token(tok_rbracket);
     }
-    const il_attribute* attributes =
+    il_attribute* attributes =
         attributes_follow() || lex.curr_token == tok_declspec ? scan_attributes(apl_tag_head) : nullptr;
     scan_ptr_to_member_kinds();
     source_position at;
@@ -389,6 +389,8 @@ class instantiation_directive {
     const symbol* named = scan_named_class(at, name);
     template_instance* instance = has_key ? instance_declared(named) : instance_named(named);
     if (lex.curr_token != tok_semicolon) return false;
+    if (instance && attributes && attributes->family == afm_gnu)
+      apply_attributes(attributes, instance->instance_symbol->type, iek_type);
     if (instance) instantiate_class(*instance);
     else if (is_member_class_of_instance(named)) instantiate_member_class(*named);
     else if (named) error_at(msg_not_instantiable, at, named);
