@@ -1042,7 +1042,7 @@ scanned_initializer initializer_scanner::scan_components(il_type* type) {
   ++stop_count(tok_comma);
   uint32_t parts = 0;
   bool last_is_scalar = false, excess = false;
-  il_constant* made_of_bool = nullptr;
+  il_constant* made_of_one = nullptr;
   do {
     operand part;
     scan_assignment_expr(part);
@@ -1056,8 +1056,9 @@ scanned_initializer initializer_scanner::scan_components(il_type* type) {
     convert_operand_value(part);
     ++parts;
     last_is_scalar = !is_vector_type(part.type);
-    if (parts == 1 && is_bool_type(part.type) && lex.curr_token == tok_rparen) {
-      made_of_bool = take_value(part, type);             // (int4)(b) is (int4)b
+    const bool is_whole = is_bool_type(part.type) || (is_cplusplus() && is_class_type(part.type));
+    if (parts == 1 && is_whole && lex.curr_token == tok_rparen) {
+      made_of_one = take_value(part, type);              // (int4)(b) is (int4)b
     } else if (gives_components(part, type)) {
       excess = !add_components_of(vector, part);
     } else {
@@ -1067,7 +1068,7 @@ scanned_initializer initializer_scanner::scan_components(il_type* type) {
   } while (match_token(tok_comma));
   --stop_count(tok_comma);
   --stop_count(tok_rparen);
-  if (!had_error_ && !made_of_bool && !vector.is_full()) {
+  if (!had_error_ && !made_of_one && !vector.is_full()) {
     if (parts == 1 && last_is_scalar) {                  // one number for all
       vector.go_to(0, 1);
       il_constant* value = vector.current_value();
@@ -1079,7 +1080,7 @@ scanned_initializer initializer_scanner::scan_components(il_type* type) {
     }
   }
   required_token(tok_rparen, msg_exp_rparen);
-  return finish(made_of_bool ? made_of_bool : vector.finish(type));
+  return finish(made_of_one ? made_of_one : vector.finish(type));
 }
 
 } // namespace
