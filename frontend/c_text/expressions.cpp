@@ -156,18 +156,20 @@ void c_gen_state::put_call(const il_expr_node* node) {
   put_char(')');
 }
 
-// (a, b) = 1 is no C: *(a, &b) = 1. What has no address is changed behind the comma: (a, s.bits) = 1 is (a, s.bits = 1).
+// (a, b) = 1 is no C: *(a, &b) = 1. What has no address, bits and parts of vectors, is changed behind the comma:
+// (a, s.bits) = 1 is (a, s.bits = 1).
 static bool is_object_behind_comma(const il_expr_node* n) {
   return n && n->kind == enk_operation && n->op == eok_comma && n->is_lvalue && !n->is_value_discarded;
 }
 
 bool c_gen_state::put_object_behind_comma(const il_expr_node* node) {
-  const auto selects_bits = [](const il_expr_node* n) {    // also as (b, s.bits)
+  const auto selects_part = [](const il_expr_node* n) {    // also as (b, s.bits)
     while (n->kind == enk_operation && n->op == eok_comma) n = n->operands->next;
-    return is_bit_field_selection(n);
+    return is_bit_field_selection(n) ||
+           (n->kind == enk_operation && (n->op == eok_vector_proj || n->op == eok_vector_subscript));
   };
   const il_expr_node* first = node->operands;
-  if (is_object_behind_comma(first) && selects_bits(first)) {
+  if (is_object_behind_comma(first) && selects_part(first)) {
     il_expr_node object = *first->operands->next, change = *node;
     object.next = first->next;
     change.operands = &object;
@@ -176,7 +178,7 @@ bool c_gen_state::put_object_behind_comma(const il_expr_node* node) {
     put_expression(&change, true);
     return true;
   }
-  if (!is_object_behind_comma(node) || selects_bits(first->next)) return false;
+  if (!is_object_behind_comma(node) || selects_part(first->next)) return false;
   put_str("*(");
   put_expression(first, true);
   put_str(", &");
