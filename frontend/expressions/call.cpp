@@ -650,6 +650,16 @@ static bool is_void_zero(const operand& op) {
   return node->kind == enk_constant && node->constant->kind == ck_integer && !node->constant->integer_value;
 }
 
+// Numbers that become part of an instruction: a constant variable counts, too.
+static bool wants_constants(const operand& op) {
+  const symbol* set = op.kind == ok_indefinite_function ? op.symbol : nullptr;
+  const symbol* first = set && set->kind == sk_overloaded_function ? set->overloads : nullptr;
+  const il_routine* routine = first ? first->kind == sk_routine ? first->routine : nullptr : routine_of_operand(op);
+  if (!routine || routine->special_kind != sfk_none) return false;
+  const uint16_t kind = routine->builtin_function_kind;
+  return kind == bfk_prefetch || kind == bfk_shufflevector || (kind > bfk_other && kind < bfk_isnan);
+}
+
 // function-call: call-arguments
 void scan_function_call(operand& op, uint32_t) {
   source_position start = op.start_position, at = lex.curr_token_position;
@@ -662,8 +672,11 @@ void scan_function_call(operand& op, uint32_t) {
   }
   arg_operand_list arguments{};
   if (op.kind == ok_undefined_symbol && !is_cplusplus()) declare_implicitly(op); // C++ may find it by its arguments
+  bool& folds = exprs.expr_stack_top->fold_to_constant;
+  const bool folded = std::exchange(folds, folds || wants_constants(op));
   source_position end = scan_call_arguments(arguments);
   build_call(op, arguments, end);
+  folds = folded;
   set_operand_positions(op, start, end, &at);
 }
 

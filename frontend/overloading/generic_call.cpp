@@ -208,7 +208,8 @@ bool check_shufflevector_arguments(const symbol* overloads, const arg_operand_li
     const operand& argument = a->operand;
     if (argument.kind == ok_error) return false;
     if (index >= 2 && index == width + 2) return fail(msg_zor_builtin_shufflevector_bad_num_arg, argument.start_position);
-    bool fits = argument.kind == ok_constant && argument.constant.kind == ck_integer;
+    il_constant number{};
+    bool fits = operand_constant_value(argument, number) && number.kind == ck_integer;
     if (index < 2) {
       il_type* type = skip_typerefs(argument.type);
       fits = type->kind == tk_vector &&
