@@ -302,6 +302,7 @@ static void record_reference(ref_entry& entry) {
   if (entry.is_recorded) return;
   entry.is_recorded = true;
   record_symbol_reference(entry.use, entry.symbol, entry.position, true);
+  entry.use |= su_again;
 }
 
 void set_reference_use(operand& op, uint32_t use) {

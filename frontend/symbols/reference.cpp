@@ -105,6 +105,7 @@ void record_symbol_reference(uint32_t use, symbol* s, const source_position& at,
     if (use & su_address) mark_address_taken(s);
   }
   if (s->kind == sk_variable) record_variable_use(use, s, at);
+  if (use & su_again) return;
   bool is_tag_or_type = s->kind >= sk_type && s->kind <= sk_enum;
   if ((is_gnu_mode() || opt.microsoft_mode) && entity && !is_tag_or_type) warn_if_deprecated(entity, at);
   if ((s->kind != sk_routine && s->kind != sk_member_function) || !s->routine->is_deleted) return;

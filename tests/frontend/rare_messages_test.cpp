@@ -1070,6 +1070,7 @@ TEST(RareMessages, UsesOfNames) {
        "__declspec(deprecated) int f(); __declspec(deprecated(\"g\")) int g();\nint h() { return f() + g(); }\n"
        "__declspec(deprecated) extern int v; int w = v;", {"--microsoft"}},
       {"", "int f() __attribute__((deprecated)); struct __attribute__((deprecated)) S { int g() { return f(); } };"},
+      {"2:1218w", "extern int v[3] __attribute__((deprecated));\nint f() { return v[1]; }"},
       {"2:1218w 4:1218w",
        "struct S { __attribute__((deprecated)) ~S(); };\nstruct T { S s; ~T(); }; T::~T() { }\n"
        "void f(S *s) {\n delete s; }"},
