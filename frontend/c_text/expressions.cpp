@@ -103,7 +103,11 @@ void c_gen_state::put_expression(const il_expr_node* node, bool parenthesised) {
 std::string c_gen_state::variable_name(const il_variable* variable) {
   if (is_of_function(variable) && !local_names.count(variable)) {
     add_local_name(variable);
-    function_variables.push_back({variable->type, entity_name(variable)});
+    const std::string name = entity_name(variable);
+    if (variable->register_code)
+      string_arrays += register_text(variable) + declaration(variable->type, name + register_name(variable)) + ";";
+    else
+      function_variables.push_back({variable->type, name});
   }
   return entity_name(variable);
 }

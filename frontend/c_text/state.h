@@ -129,6 +129,7 @@ struct c_gen_state {
   void declare_routine(const il_routine* routine);
   std::string local_declaration(const il_type* type, const std::string& name);
   std::string register_text(const il_variable* variable) const;
+  static std::string register_name(const il_variable* variable);           // of one that has its own
   void define_routine(il_routine* routine);
   template <class Entity> void put_linker_words(const Entity& entity, bool may_be_repeated);
   void put_routine_words(const il_routine* routine, bool is_definition);
