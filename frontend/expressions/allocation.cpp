@@ -79,11 +79,13 @@ bool is_too_large(const il_type* type, const operand& count) {
 
 void make_size_operand(il_type* type, const operand& count, operand& size) {
   il_constant bytes{};
-  set_integer_constant(&bytes, int64_t(skip_typerefs(type)->size), target.size_t_int_kind);
+  uint64_t each = skip_typerefs(type)->size;
+  if (!each && count.kind != ok_error) each = innermost_element_count(type);   // of nothing, but the size tells how many
+  set_integer_constant(&bytes, int64_t(each), target.size_t_int_kind);
   make_operand_from_constant(&bytes, size);
   if (count.kind == ok_error) return;
-  operand n = count, each = size;
-  make_folded_binary_operand(eok_multiply, n, each, integer_type(target.size_t_int_kind), count.start_position, size);
+  operand n = count, one = size;
+  make_folded_binary_operand(eok_multiply, n, one, integer_type(target.size_t_int_kind), count.start_position, size);
 }
 
 // new auto(1): one value gives the type.
@@ -347,7 +349,7 @@ void scan_delete_operator(operand& op, uint32_t) {
     diag_at(strict_or(sev_warning), m, start);
     is_array = true;
   }
-  if (is_array_type(type)) {
+  while (is_array_type(type)) {
     dereference_operand(op);
     convert_array_to_pointer(op, true);
     type = skip_typerefs(op.type)->pointed_type;

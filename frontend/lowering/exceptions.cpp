@@ -220,7 +220,7 @@ il_expr_node* body_lowering::enter_region(live_object& object) {
     work = note_object(row.handle, make_address_of_operation(again(object.object)));
     if (const il_type* type = skip_typerefs(object.object->type); type->kind == tk_array || object.count) {
       const il_type* element = skip_typerefs(innermost_array_element_type(object.object->type));
-      arrays_.push_back({row.handle, element->size, type->size / element->size});
+      arrays_.push_back({row.handle, element->size, innermost_element_count(type)});
       row.handle = int(arrays_.size()) - 1;
       row.flags |= object.count ? rf_counted_array : rf_array;
     } else if (object.parts == destruct_base) {

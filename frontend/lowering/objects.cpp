@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "frontend/base/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
@@ -101,9 +103,8 @@ il_expr_node* body_lowering::for_each_element(il_variable* first, il_expr_node* 
 
 il_expr_node* body_lowering::for_each_element(il_expr_node* array, bool backwards, const element_body& body) {
   il_type* element = innermost_array_element_type(array->type);
-  const uint64_t count = skip_typerefs(array->type)->size / skip_typerefs(element)->size;
   il_variable* first = make_temporary(make_pointer_type(element));
-  il_expr_node* loop = for_each_element(first, size_operand(count), backwards, body);
+  il_expr_node* loop = for_each_element(first, size_operand(innermost_element_count(array->type)), backwards, body);
   if (!loop) return nullptr;
   return sequence(assignment(variable_object(first), make_cast_operation(address_of(again(array)), first->type)), loop);
 }
@@ -297,8 +298,8 @@ il_expr_node* body_lowering::construct_elements(il_expr_node* object, il_routine
   part.count = count;
   start = sequence(start, enter_part(part));
   il_expr_node* work = loop([&](il_expr_node* at, il_expr_node* index) {
-    const uint64_t made = skip_typerefs(at->type)->size / skip_typerefs(innermost_array_element_type(at->type))->size;
-    il_expr_node* sum = binary(eok_add, count->type, make_variable_operand(count), size_operand(made));
+    il_expr_node* sum = binary(eok_add, count->type, make_variable_operand(count),
+                               size_operand(innermost_element_count(at->type)));
     return sequence(construct_one(at, index), assignment(variable_object(count), sum));
   });
   return sequence(start, sequence(work, forget_parts(first)));
@@ -598,7 +599,7 @@ il_expr_node* body_lowering::lower_new(il_expr_node* node) {
   if (element) {
     size = keep(size, before);
     count = binary(eok_divide, size->type, again(size),
-                   make_cast_if_needed(size_operand(skip_typerefs(element)->size), size->type));
+                   make_cast_if_needed(size_operand(std::max<uint64_t>(skip_typerefs(element)->size, 1)), size->type));
     count = keep(count, before);
     if (prefix) size = binary(eok_add, size->type, size, make_cast_if_needed(size_operand(prefix), size->type));
   }

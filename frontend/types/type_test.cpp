@@ -35,6 +35,12 @@ il_type* innermost_array_element_type(const il_type* t) {
   return const_cast<il_type*>(t);
 }
 
+uint64_t innermost_element_count(const il_type* t) {
+  uint64_t count = 1;
+  for (; const il_type* element = array_element(t); t = element) count *= skip_typerefs(t)->array_bound;
+  return count;
+}
+
 bool is_complete_object_type(const il_type* t) {
   t = skip_typerefs(t);
   return t->kind != tk_routine && !is_incomplete_type(t) &&

@@ -31,6 +31,7 @@ inline il_type* skip_unnamed_typerefs(const il_type* t) {
 }
 
 il_type* innermost_array_element_type(const il_type* t); // strips all dimensions; the result may be a typeref
+uint64_t innermost_element_count(const il_type* t);       // in all dimensions; 1: no array
 
 // --- Kinds ---
 

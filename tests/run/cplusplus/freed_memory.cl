@@ -1,8 +1,9 @@
 // Which operator delete gives memory back, and what it is told: when a constructor fails, the one that belongs to the
-// operator new; for "delete" by a pointer to a base, that of the object's own class. Arrays end as such objects, too.
+// operator new; for "delete" by a pointer to a base, that of the object's own class. Arrays end as such objects, too,
+// in all their dimensions, also when they have no bytes.
 // RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -Wf,--exceptions -Wf,--array_new_and_delete -x vuz++ -O$l" \
-// RUN:   %s i32[29]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:1,1,1025,1,2006,1,3006,9,41,1,51,3,61,62,62,7,71,7,72,1,7,72,7,1,81,2,90,90,2
+// RUN:   %s i32[32]:0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:1,1,1025,1,2006,1,3006,9,41,1,51,3,61,62,62,7,71,7,72,1,7,72,7,1,81,2,90,90,2,12,2,0
 typedef __typeof__(sizeof(int)) size;
 static int *out;
 static char pool[4096] __attribute__((aligned(16)));
@@ -40,6 +41,8 @@ struct Z : Y, X { };
 void V::operator delete(void *, size n) { *out++ = 60 + (n == sizeof(V)) + 2 * (n == sizeof(W)); }
 void X::operator delete(void *, size n) { *out++ = 70 + (n == sizeof(X)) + 2 * (n == sizeof(Z)); }
 struct Last : V { ~Last() { *out++ = 90; } };
+static int living;
+struct Counted { int bytes[0]; Counted() { ++living; } ~Counted() { --living; } };
 struct Plain { int i; void operator delete[](void *, size n) { *out++ = 80 + is_array(n, 4 * sizeof(Plain)); } };
 extern "C" void test(int *results) {
   out = results;
@@ -67,4 +70,8 @@ extern "C" void test(int *results) {
   delete[] new Plain[4];
   delete[] new V[2];
   delete[] (V *)new Last[2];
+  Counted (*c)[2][3] = new Counted[2][2][3];
+  *out++ = living;
+  delete[] c;
+  *out++ = living;
 }
