@@ -30,18 +30,6 @@ struct RegisterNames {
 };
 constexpr RegisterNames kRegisterNames;
 
-// Registers that there is only one of are written without a number.
-struct SingleRegisters {
-  bool types[128] = {};
-  constexpr SingleRegisters() {
-#define XLT_WORD(mode, text, cls, value, effects, next) \
-  if (((effects) & (NAMED | NUMBERED)) == NAMED) types[value] = true;
-#include "sc/il/fixed_words.def"
-#undef XLT_WORD
-  }
-};
-constexpr SingleRegisters kSingleRegisters;
-
 using Word = const char*;
 
 // The words of an argument by their values: those that the translation reads.
@@ -826,7 +814,7 @@ void IlDisassembler::PrintIndex(const OperandPart& part, bool isIndexed, uint32_
 }
 
 void IlDisassembler::PrintNumber(const OperandPart& part) {
-  if (part.number || !kSingleRegisters.types[RegisterTypeOf(part.token)]) Put(part.number);
+  if (RegisterTypeOf(part.token) != reg::vCoverageMask) Put(part.number);
 }
 
 const uint32_t* IlDisassembler::PrintDestination(const uint32_t* at) {
@@ -904,7 +892,7 @@ void IlDisassembler::PrintSourceModifiers(uint32_t m) {
     }
     swizzle += kComponents[component];
   }
-  if (swizzle == std::string(4, swizzle[0])) swizzle.resize(1);
+  if (swizzle == std::string(4, swizzle[0]) && swizzle[0] >= 'w') swizzle.resize(1);  // "y", but "0000"
   if (swizzle != "xyzw") Put(".", std::string_view(swizzle));
 
   if (m & 0x8888) {

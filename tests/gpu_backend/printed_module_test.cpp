@@ -128,7 +128,7 @@ mov r1035, r1032
 udiv r1036.x___, r1034.x, r1035.x
 mov r1033, r1034
 mov r1025.x___, r1033
-uav_raw_store_id(11) mem.x___, r1024.x, r1025.x
+uav_raw_store_id(11) mem0.x___, r1024.x, r1025.x
 ret
 ret_dyn
 endfunc
@@ -138,8 +138,8 @@ end
 const char kWrapper[] = R"(dcl_max_thread_per_group 256
 dcl_indexed_temp_array x0[10]
 mov x0[6], cb0[8].x
-mov r0.__z_, vThreadGrpIdFlat.x
-mov r1022.xyz0, vTidInGrp.xyzz
+mov r0.__z_, vThreadGrpIdFlat0.x
+mov r1022.xyz0, vTidInGrp0.xyzz
 dcl_literal l9, 0x00000100, 0x00000001, 0x00000001, 0xFFFFFFFF
 umin r1023.xyz0, r1022.xyzz, l9.w
 dcl_cb cb1[2]

@@ -42,7 +42,9 @@ dcl_global_flags refactoringAllowed | enableDoubleOps
 dcl_max_tessfactor64.0f
 def c1, 1.0, -0.5, 0.1000000015, 1000000000
 whileloop_unroll(0)
-    mov r0.x___, vAbsTidFlat.x
+    mov r0.x___, vAbsTidFlat0.x
+    mov r0, l0.0000
+    mov r0, vCoverageMask.x
     uav_raw_load_id(11)_cached r1, r0.x
     ifc_relop(eq) r0, r1
         add_prec(xy)_sat_x2_rtz r0.xy_1, r1.wzyx_neg(xw)_abs, cb[2][7]
