@@ -118,6 +118,10 @@ template <class Entity> void c_gen_state::put_linker_words(const Entity& entity,
   if (entity.is_dllexport) words += "dllexport ";
   if (may_be_repeated && entity.storage_class != sc_static) words += "selectany ";
   if (!words.empty()) put_str("__declspec( " + words + ") ");
+  constexpr const char* kVisibilities[] = {"", "hidden", "protected", "internal", "default"};
+  if (entity.visibility)
+    put_str(std::string("__attribute__((visibility(\"") + kVisibilities[entity.visibility] + "\"))) ");
+  if (entity.section_name) put_str(std::string("__attribute__((section(\"") + entity.section_name + "\"))) ");
 }
 
 // --- Functions ---
@@ -270,7 +274,6 @@ void c_gen_state::declare_variable(il_variable* variable, bool declares, bool de
   const bool may_be_repeated = variable->may_be_repeated || variable->is_selectany;
   put_linker_words(*variable, may_be_repeated && defines);
   if (variable->is_weak) put_str("__attribute__((weak)) ");
-  if (variable->section_name) put_str("__attribute__((section(\"" + std::string(variable->section_name) + "\"))) ");
   if (const il_type* t =
           skip_typerefs_until(variable->type, [](const il_type* t) { return bool(t->has_explicit_alignment); });
       t->kind == tk_typeref)
