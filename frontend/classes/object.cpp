@@ -458,10 +458,9 @@ void begin_with(il_variable* variable, il_dynamic_init* init, const source_posit
     variable->dynamic_initializer = init;
     if (!is_automatic) add_to_file_scope_dynamic_init_list(init);
   }
-  if (is_automatic && scopes.top().kind != sck_condition) {
+  if (is_automatic && scopes.top().kind != sck_condition)
     add_statement_at_stmt_pos(stmk_init, position)->dynamic_init = init;
-    note_initialization(variable);
-  }
+  if (is_automatic) note_initialization(variable);
   record_end_of_lifetime_destruction(init, !is_automatic);
 }
 

@@ -70,7 +70,7 @@ il_statement* make_block(const source_position& position) {
 
 bool does_something(statement_kind kind) { return kind != stmk_init && kind != stmk_empty && kind != stmk_decl; }
 
-// No later case label can jump over what a closed block initialised.
+// No later case label can jump over what a closed block, or the head of a loop, initialised.
 void forget_initializations(size_t block) {
   auto& list = statements.switch_initializations;
   list.erase(std::remove_if(list.begin(), list.end(),
@@ -126,10 +126,9 @@ void pop_stmt_stack() {
       if (!entry.in_else_part && !entry.condition_is_true) entry.merged.merge(entry.at_start);
       reach = entry.merged;
       break;
-    case ssk_compound:
-      if (entry.is_inside_switch) forget_initializations(statements.stack.size() - 1);
-      break;
+    case ssk_compound: break;
   }
+  if (entry.is_inside_switch) forget_initializations(statements.stack.size() - 1);
   statements.stack.pop_back();
   statements.gotos.close_construct();
   if (statements.stack.empty()) return;

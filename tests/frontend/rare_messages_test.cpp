@@ -793,6 +793,11 @@ TEST(RareMessages, Namespaces) {
 
 TEST(RareMessages, Statements) {
   check_programs({
+      {"3:549 4:549",
+       "struct S { S(int); ~S(); operator int(); }; void f(int i) { switch (i) { case 0: { for (S a(1); i; ) ; }\n"
+       "case 1: switch (S b = i) { default: ; } } }\n"
+       "void g() { goto x; if (S a = 1) { x: ; } }\n"
+       "void h(int i) { switch (i) { case 1: if (S a = 1) { case 2: ; } } }", {"--no_warnings"}},
       {"1:127", "void f() { catch (...) { } }"},
       {"1:127", "void f() { __finally { } }", {"--microsoft"}},
       {"2:2181 3:2185 3:2186",
