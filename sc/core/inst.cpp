@@ -750,19 +750,20 @@ bool SCInst::CanExtendResult() const {
   return row().dstType != SCTypeFloat && compiler()->targetInfo->HasSubDwordFeature(SubDwordVectors);
 }
 
-// Old chips interpolate in a short form, which changes nothing on the way.
-static bool IsShortInterpolation(const SCInst* inst) {
-  return inst->kind == SCInstKind::VectorInterp && !inst->compiler()->targetInfo->HasLongInterpolation();
+// Old chips interpolate in a short form, which changes nothing on the way. What joins lanes ends with moves.
+static bool DeliversUnchanged(const SCInst* inst) {
+  return inst->IsWaveScan() || inst->IsWaveReduction() ||
+         (inst->kind == SCInstKind::VectorInterp && !inst->compiler()->targetInfo->HasLongInterpolation());
 }
 
 bool SCInst::CanScaleResult() const {
-  if (IsShortInterpolation(this) || IsDpp() || kind == SCInstKind::VectorOp3Mix) return false;
+  if (DeliversUnchanged(this) || IsDpp() || kind == SCInstKind::VectorOp3Mix) return false;
   uint32_t size = SCOpcodeTable::GetElementSize(opcode);
   return size == 4 || size == 8 || opcode == op::V_MOV_B32;
 }
 
 bool SCInst::CanClampResult() const {
-  if (opcode == op::V_CVT_PKRTZ_F16_F32 || IsShortInterpolation(this) || IsDpp()) return false;
+  if (opcode == op::V_CVT_PKRTZ_F16_F32 || DeliversUnchanged(this) || IsDpp()) return false;
   return row().dstType == SCTypeFloat || opcode == op::V_MOV_B32 || row().canClamp;
 }
 

@@ -410,6 +410,7 @@ void IRTranslator::Ballot(IRInst* inst) {
 
 void IRTranslator::CountBelow(IRInst* inst) {
   SCInst* count = New(op::V_MBCNT_B64, inst);
+  count->AsVectorAlu()->clamp = 0;                      // an integer, and no chip holds it: there are few lanes
   SetSources(count, 0, inst, 1, 0, 2);
   build::Add(count, VectorTemp());
   Place(count);
