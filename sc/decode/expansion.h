@@ -97,6 +97,7 @@ class ExpansionInfo {
   // ---- Operands
   // Source i of the instruction, from 0. What an operand can't say is computed first (sources.cpp).
   IRSource ExpandSourceOperand(uint32_t i);
+  IRSource ExpandSourceOperand(uint32_t i, il::Value kind);   // that the opcode alone doesn't tell
   // Where the instruction may write: `operand` becomes a temporary when more must happen to the result, or when it
   // isn't a register. `opcode` is that of the only instruction that writes it, 0: there are several (destinations.cpp).
   void PrepareILDestination(ILOperand& operand, uint32_t opcode);

@@ -131,11 +131,16 @@ void SourceSteps::Sign(const ILOperand& operand, Value kind, bool copiesWords) {
 }
 
 IRSource ExpansionInfo::ExpandSourceOperand(uint32_t i) {
+  return ExpandSourceOperand(i, SourceOf(inst.opcode, i));
+}
+
+IRSource ExpansionInfo::ExpandSourceOperand(uint32_t i, Value kind) {
   const ILOperand& operand = inst.src[i];
+  const bool copiesWords = HasProperty(inst.opcode, WRITES) || (i == 0 && (inst.opcode == IL_dabs || inst.opcode == IL_dclass));
   SourceSteps s = {*this, ExpandRegister(operand)};
   s.Select(operand);
   s.Compute(operand);
-  s.Sign(operand, SourceOf(inst.opcode, i), i == 0 && (inst.opcode == IL_dabs || inst.opcode == IL_dclass));
+  s.Sign(operand, kind, kind == Value::Double && copiesWords);
   if (operand.modifiers & ILOperand::Clamp) {
     const IRSource value = s.now;
     s.Renew();

@@ -309,7 +309,8 @@ void ExpansionInfo::ExpandUavAtomic(uint32_t opcode, uint32_t flags, uint32_t id
                     (inst.words.dsts && (inst.dst[0].modifiers >> 19 & 7) == kWide);
   const bool compares = opcode == IrUavCmpSt || opcode == IrUavFcmpSt;
   VRegInfo* value = NewTemp();
-  const IRSource data = ExpandSourceOperand(1), compared = compares ? ExpandSourceOperand(2) : IRSource();
+  const Value kind = wide && HasProperty(inst.opcode, FATOMIC) ? Value::Double : SourceOf(inst.opcode, 1);
+  const IRSource data = ExpandSourceOperand(1, kind), compared = compares ? ExpandSourceOperand(2, kind) : IRSource();
   FlushQueuedInsts(false);
   Emit(IrMovFloat, value, wide ? kWriteXY : kWriteX, {data});
   if (compares && wide) Emit(IrMovFloat, value, kWriteZW, {compared.Swizzled(0x01000100)});
