@@ -40,7 +40,8 @@ struct diag_state {
     const il_template_arg* args = nullptr;  // of a template itself: those that it has so far
   };
   std::vector<context> contexts;
-  std::set<std::tuple<uint32_t, uint16_t, uint16_t>> said_of_instances;  // line, column and message
+  bool in_template_declaration = false;  // it is read several times, and by its instances again
+  std::set<std::tuple<uint32_t, uint16_t, uint16_t, int>> said_of_templates;       // line, column, message, severity
 
   // While something is only tried, its errors are noted here and not reported. Null: nothing is.
   bool* trial_has_failed = nullptr;

@@ -7,8 +7,8 @@
 // A message is built as a whole and written at once. Lines break at 79 columns, before a quoted name rather
 // than in it, and go on indented by 10. Further lines of the same message stand 12 columns to the right.
 //
-// A message about a template's instance tells how the program came to need it. What was said of a place in one instance
-// isn't repeated for others.
+// A message about a template's instance tells how the program came to need it. What was said of a place in a template
+// or one instance isn't repeated for others.
 #include "frontend/diagnostics/report.h"
 
 #include <algorithm>
@@ -268,8 +268,9 @@ int effective_severity(message_id m, int sev) {
   return sev <= sev_soft_error && wanted ? wanted : sev;
 }
 
-bool was_said(message_id m, const source_position& at) {
-  if (!diag.contexts.empty() && !diag.said_of_instances.insert({at.seq, at.column, m}).second) return true;
+bool was_said(message_id m, const source_position& at, int sev) {
+  const bool is_of_template = diag.in_template_declaration || !diag.contexts.empty();
+  if (is_of_template && !diag.said_of_templates.insert({at.seq, at.column, m, sev}).second) return true;
   if (!diag.said_of_body) return false;
   for (const diag_state::said& s : *diag.said_of_body)
     if (s.message == m && s.at == at) return true;
@@ -315,7 +316,7 @@ void report(int sev, message_id m, const source_position* at, int mode, std::ini
     sev = diag.last_diagnostic_severity;
     at = &diag.last_diagnostic_position;
   } else {
-    bool is_shown = passes_filters(m, *at, sev) && !depends_on_parameters(inserts) && !was_said(m, *at);
+    bool is_shown = passes_filters(m, *at, sev) && !depends_on_parameters(inserts) && !was_said(m, *at, sev);
     if (mode == rm_first_line) {
       diag.last_diagnostic_position = *at;
       diag.last_diagnostic_severity = sev;

@@ -9,6 +9,7 @@
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/il_state.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/names/access.h"
@@ -283,7 +284,9 @@ void template_declaration() {
   const linkage_kind outer = scope.default_linkage;
   if (outer == lk_c) error_here(msg_extern_c_not_allowed);
   scope.default_linkage = lk_cplusplus;
+  const bool is_nested = std::exchange(diag.in_template_declaration, true);
   declaration_reader(pragmas).read();
+  diag.in_template_declaration = is_nested;
   scope.default_linkage = outer;
   if (!declarators.waiting_access_checks.empty()) finish_deferred_access_checks(nullptr);
 }

@@ -481,6 +481,8 @@ TEST(RareMessages, Declarations) {
       {"", "struct A { typedef int T; }; struct B : private A { }; struct C : B { T x; };",
        {"--microsoft", "--microsoft_version=1200"}},
       {"1:504", "struct A { operator int; };"},
+      {"1:83w 2:1100w", "template<class T> void f(const const T) { } void g() { f(1); f('a'); } template<class T> struct A "
+                        "{ void h(); };\ntemplate<> void A<int>::h() __attribute__((unheard));"},
       {"1:70", "extern void v;"},
       {"1:286", "struct A { }; void f(int A::x);"},
       {"1:95", "int *f() { return new int[2000000000]; } int *g() { return new int[200000000]; }"},
