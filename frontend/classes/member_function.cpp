@@ -139,11 +139,12 @@ symbol* enter_special_function(const open_class& in, const decl_parse_state& sta
   return s;
 }
 
-// S(S) would need itself to pass its argument.
+// S(S) would need itself to pass its argument: without end, so whoever looks for a conversion mustn't see it.
 void check_constructor_parameter(il_type* class_type, const il_type* constructor, const source_position& at) {
-  const il_param_type* first = constructor->routine_supplement->param_types;
-  if (first && skip_typerefs(first->type) == class_type && (!first->next || first->next->has_default_arg))
-    error_at(msg_bad_constructor_param, at, class_type, first->type);
+  il_param_type* first = constructor->routine_supplement->param_types;
+  if (!first || skip_typerefs(first->type) != class_type || (first->next && !first->next->has_default_arg)) return;
+  error_at(msg_bad_constructor_param, at, class_type, first->type);
+  first->type = error_type();
 }
 
 // To its own class, to a base of it or to nothing: the language converts there by itself.

@@ -481,6 +481,7 @@ TEST(RareMessages, Declarations) {
       {"", "struct A { typedef int T; }; struct B : private A { }; struct C : B { T x; };",
        {"--microsoft", "--microsoft_version=1200"}},
       {"1:504", "struct A { operator int; };"},
+      {"1:411", "struct A { A(); A(A); }; A a; A b = a;"},
       {"1:83w 2:1100w", "template<class T> void f(const const T) { } void g() { f(1); f('a'); } template<class T> struct A "
                         "{ void h(); };\ntemplate<> void A<int>::h() __attribute__((unheard));"},
       {"1:70", "extern void v;"},
