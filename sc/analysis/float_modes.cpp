@@ -59,7 +59,7 @@ bool FloatModeNeeds::IsSensitive(const SCInstVectorAlu* inst) const {
 void FloatModeNeeds::Apply(const SCInstVectorAlu* inst, Mode& mode) const {
   const SCTargetInfo::FloatModeClasses classes = target_->GetFloatModeClasses(inst->opcode);
   const bool fraction = inst->opcode == op::V_FRACT_RAW_F32 || inst->opcode == op::V_FRACT_RAW_F64;
-  if (inst->row().usesRoundMode && classes.dst &&
+  if ((inst->row().usesRoundMode || ScalesFloat(inst)) && classes.dst &&
       !(fraction && inst->roundMode == 4 && target_->IsFennicGeneration())) {
     const uint32_t shift = classes.dst == 2 ? 2 : 0, own = program.low >> shift & kRounding;
     const uint32_t rounding = inst->roundMode ? inst->roundMode - 1 : own;

@@ -271,8 +271,7 @@ bool EvaluateFloat(const SCOperation& o, SCValue* result) {
   };
   auto approximateLegacy = [&](Approximation what) {
     if (!o.modes.boundsBehind) return approximate32(what, 0);
-    const bool isZero = Float32::IsZero(a32) || (!s.denormIn && Float32::IsDenormal(a32));
-    return isZero ? f32(0) : approximate32(what, Float32::kInfinity);
+    return Float32::Exponent(a32) == 0 ? f32(0) : approximate32(what, Float32::kInfinity);
   };
   const uint64_t infinity16 = h.overflowToMax ? Float16::kMax : Float16::kInfinity;
 

@@ -276,19 +276,21 @@ class Fraction : public Steps {
   SCInst* Run() {
     const bool wide = inst_->row().dstSize == 8;
     const SCInstVectorAlu* old = inst_->AsVectorAlu();
+    const auto denorms = Set(&SCInstVectorAlu::denormMode, old->denormMode);
     const bool isExact = wide || e.compiler->stage() != SCStagePS;
     SCInst* fraction = nullptr;
     if (isExact && e.target->IsFennicGeneration() && old->roundMode != 4) {
-      SCInst* floor = Do(wide ? V_FLOOR_F64 : V_FLOOR_F32, Source(0));
-      fraction = wide ? Do(V_ADD_F64, Source(0), Negated{floor}) : Do(V_SUB_F32, Source(0), floor);
+      SCInst* floor = Do(wide ? V_FLOOR_F64 : V_FLOOR_F32, Source(0), denorms);
+      fraction = wide ? Do(V_ADD_F64, Source(0), Negated{floor}, denorms) : Do(V_SUB_F32, Source(0), floor, denorms);
     } else {
-      fraction = Do(wide ? V_FRACT_RAW_F64 : V_FRACT_RAW_F32, Source(0));
+      fraction = Do(wide ? V_FRACT_RAW_F64 : V_FRACT_RAW_F32, Source(0), denorms);
       fraction->AsVectorAlu()->roundMode = old->roundMode;
       const bool isPositive = inst_->GetSrcAbs(0) && !inst_->GetSrcNeg(0);
       const bool isBounded = !e.target->IsFennicGeneration() && (!e.target->IsEskelGeneration() || isPositive);
       if (isBounded || !isExact) return fraction;
     }
-    SCInst* bounded = wide ? Do(V_MIN_F64, uint64_t(0x3FEFFFFFFFFFFFFF), fraction) : Do(V_MIN_F32, 0x3F7FFFFF, fraction);
+    SCInst* bounded = wide ? Do(V_MIN_F64, uint64_t(0x3FEFFFFFFFFFFFFF), fraction, denorms)
+                           : Do(V_MIN_F32, 0x3F7FFFFF, fraction, denorms);
     if (!e.compiler->shaderInfo->AllowsInstInCurrentMode(inst_)) return bounded;                     // no NaN comes here
     SCInst* number = Compare(wide ? V_CMP_CLASS_F64 : V_CMP_CLASS_F32, fraction, CondClass, NaNs);
     if (!wide) return Select(number, fraction, bounded);
