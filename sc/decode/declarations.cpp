@@ -73,8 +73,8 @@ bool ExpansionInfo::ExpandDeclaration() {
       return waveSizeDeclared_ = true;
     case IL_dcl_global_flags:
       cfg->allowsRefactoring |= control & 1;
-      cfg->testsDepthFirst = control >> 1 & 1;
-      convertsHalves_ = control >> 4 & 1;
+      cfg->testsDepthFirst |= control >> 1 & 1;
+      convertsHalves_ |= control >> 4 & 1;
       return true;
 
     // ---- Memory that threads share

@@ -58,7 +58,8 @@ TEST(Drawing, HiddenPixelsThatStore) {
     const char *flags, *code;
     uint32_t expected;
   } cases[] = {{"", "", 0x10}, {"", "uav_add_id(0) l0.x, l0.y\n", 0x200},
-               {"dcl_global_flags forceEarlyDepthStencil\n", "uav_add_id(0) l0.x, l0.y\n", 0x1410}};
+               {"dcl_global_flags forceEarlyDepthStencil\ndcl_global_flags enableDoubleOps\n",
+                "uav_add_id(0) l0.x, l0.y\n", 0x1410}};
   for (const auto& c : cases) {
     const Drawing drawing(5, kVertex + "il_ps_2_0\n" + c.flags + "dcl_raw_uav_id(0)\ndcl_output_generic o0\n"
                              "dcl_literal l0, 0, 1, 0, 0\nmov o0, l0\n" + c.code + "end\n", {});

@@ -71,15 +71,20 @@ class RandomVectorCode {
     Case c = {SCInst::Create(&shader_.compiler, opcode)};
     SCInstVectorAlu* inst = c.inst->AsVectorAlu();
     const bool isFloat = row.srcType == SCTypeFloat || IsMove(opcode), compares = inst->IsCompare();
-    if (compares) inst->As<SCInstVectorOpc>()->condition = 1 + random_() % 6;
+    if (compares) inst->As<SCInstVectorOpc>()->condition = 1 + random_() % (row.srcType == SCTypeFloat ? 12 : 6);
     c.condition = inst->GetCondition();
     c.result = inst->SetDstReg(0, compares ? kind::MaskTemp : kind::VectorTemp,
                                shader_.compiler.NewRegister(compares ? kind::MaskTemp : kind::VectorTemp));
     for (uint32_t i = 0; i < inst->GetNumSrcOperands(); ++i) {
       if (inst->IsSrcLaneMask(i)) {
-        inst->SetSrc(i, scalars_[1]);
-        inst->SetSrcSize(i, 8);
-        c.masks = true;
+        if (random_() % 3) {
+          inst->SetSrc(i, scalars_[1]);
+          inst->SetSrcSize(i, 8);
+        } else {
+          const uint64_t masks[] = {0, ~uint64_t(0), 5, Bits() | uint64_t(Bits()) << 32};
+          inst->SetSrcImm64(i, masks[random_() % 4]);
+        }
+        c.mask = i;
         continue;
       }
       const bool isClass = i == 1 && strstr(row.name, "CLASS");
@@ -174,7 +179,7 @@ class RandomVectorCode {
     uint32_t extend[8] = {}, limit[8] = {};
     uint8_t neg = 0, abs = 0, clamp = 0;
     int8_t scale = 0;
-    bool masks = false;
+    int mask = -1;                // the source that is a mask of lanes
     int8_t extendResult = 0;
     uint32_t width = 4, first = 0, kept = 0;  // the bytes that are written, and the input that has the others
     std::string text = {};
@@ -288,11 +293,12 @@ class RandomVectorCode {
     }
     SCOperation operation = {c.opcode};
     for (uint32_t i = 0; i < 3 && c.sources[i].opnd && i < c.count; ++i) {
-      if (c.sources[i].opnd == scalars_[1]) continue;
+      if (int(i) == c.mask) continue;
       operation.src[i] = SourceValue(c, i, lane);
       if (c.limit[i] <= 2 && c.limit[i]) operation.src[i] &= 0xFFFF;
     }
-    operation.lane = (scalar_[0] | uint64_t(scalar_[1]) << 32) >> lane & 1;
+    const bool isConstant = c.mask >= 0 && c.sources[c.mask].opnd->IsImm();
+    operation.lane = (isConstant ? c.constants[c.mask] : scalar_[0] | uint64_t(scalar_[1]) << 32) >> lane & 1;
     operation.neg = c.neg, operation.abs = c.abs, operation.clamp = c.clamp, operation.outputModifier = c.scale;
     operation.modes = run_.ModesOf(run_.waves[0]);
     if (IsMove(c.opcode)) {  // held between 0 and 1, as any float
