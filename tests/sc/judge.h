@@ -198,7 +198,7 @@ class Judged {
     std::copy(std::begin(buffer), std::end(buffer), wave.scalar + 8);
     wave.scalar[126] = uint32_t(lanes), wave.scalar[127] = lanes >> 32;  // EXEC
     for (uint32_t lane = 0; lane < Executor::kLanes; ++lane) wave.vector[0][lane] = lane;
-    wave.mode = shader.compiler.shaderInfo->floatMode | shader.compiler.shaderInfo->modeFlags;
+    wave.mode = shader.compiler.shaderInfo->floatMode | shader.compiler.shaderInfo->modeFlags >> 13 << 23;
     outcome.problem = run.Prepare(shader.compiler.shaderInfo);
     if (fillsLocalMemory) {
       for (uint32_t i = 0; i < run.lds.size(); i += 4) *reinterpret_cast<uint32_t*>(&run.lds[i]) = fill(i);

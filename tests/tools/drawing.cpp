@@ -529,7 +529,7 @@ uint32_t Drawing::resourcesOf(const Program& program) const {
 uint32_t Drawing::start(const Program& program, sctest::Executor& executor) const {
   sctest::Executor::Wave& wave = executor.waves[0];
   const SCShaderOutput& record = program.record.vertex;
-  wave.mode = record.FloatMode | record.clampMode << 8 | record.IeeeMode << 9;
+  wave.mode = record.FloatMode | record.clampMode << 8 | record.IeeeMode << 9 | record.modeFlag13 << 23;
   const bool isInMemory =
       program.description[0].launchModeFlags & SCLaunchHsGsDataInMemory && record.firstUserSgpr == 8;
   const uint32_t resources = resourcesOf(program);
