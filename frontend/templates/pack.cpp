@@ -120,7 +120,9 @@ class pack_checker {
     const bool is_list = in.is_in_parentheses || (in.is_block && in.is_value);          // unlike that of case 1 ... 3:
     const bool is_parameter = declares && in.is_in_parentheses && !in.is_declarator &&  // int (*... f)(T)
                               t.next->next && !opens_bracket(t.next->next->kind);       // int... a[N]
-    const bool is_pattern = !in.is_header && (in.has_template_arguments || (is_value && is_list));
+    const bool is_base = !declares && (in.is_block || lists_.size() == 1) && t.next &&  // or its initializer
+                         (t.next->kind == tok_lbrace || t.next->kind == tok_comma);
+    const bool is_pattern = !in.is_header && (in.has_template_arguments || (is_value && is_list) || is_base);
     const bool is_behind_type = previous_ && previous_->kind != tok_lparen && previous_->kind != tok_comma && t.next &&
                                 t.next->kind == tok_rparen && in.is_in_parentheses && !in.is_declarator &&
                                 !in_expanded_element();

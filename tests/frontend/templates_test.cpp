@@ -1152,6 +1152,9 @@ TEST(Templates, PacksThatNobodyExpands) {
             g(g(t)...); }
           template <class... T, class U> void p(T...);)",
            "3:1922 3:1923 4:1923 4:1922 6:2100w"},
+          {R"(struct A { }; template <class> struct B { };
+            template <class... T> struct C : T..., B<T>..., A... { C() : T()..., B<T>()...,
+            A()... { } };)", "2:1923 3:1923"},
       },
       "--c++11");
 }
