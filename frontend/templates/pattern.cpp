@@ -391,6 +391,17 @@ static bool has_dependent_qualifier(const token_cache& tokens) {
 il_type* scan_pattern_type() {
   token_cache tokens{};
   cache_type_tokens(tokens);
+  if (tokens.first->kind == tok_typename) {
+    const bool is_alone = tokens.first == tokens.last;
+    const bool has_name = lex.curr_token == tok_identifier ||
+                          (!is_alone && (lex.curr_token == tok_gt || lex.curr_token == tok_rparen));
+    if (!has_name) {                   // typename T::*
+      error_here(msg_exp_identifier);
+      discard_token_cache(tokens);
+      return error_type();
+    }
+    if (is_alone) error_here(msg_qualified_name_required);  // typename T
+  }
   if (tokens.first->kind == tok_typename && lex.curr_token == tok_gt && !has_dependent_qualifier(tokens)) {
     rescan_cached_tokens(tokens);
     return nullptr;

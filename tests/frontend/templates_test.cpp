@@ -343,6 +343,9 @@ TEST(Templates, NamesAtTheDefinition) {
             typename T::q + sizeof(typename T::q(T())); })",
        "2:40 3:257 4:257",
        {"--no_defer_parse_function_templates"}},
+      {R"(template <class T> typename T::a f(typename T::template b<T>, typename T::
+            *, typename
+            T);)", "2:40 3:940"},
   });
 }
 
