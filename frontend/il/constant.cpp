@@ -129,11 +129,20 @@ il_constant* shareable_constant(const il_constant* constant) {
 
 namespace {
 
-bool addresses_are_equal(const il_constant* a, const il_constant* b) {
+// In C++, what extern "C" declares in two namespaces is one thing.
+bool is_same_entity_of_c(const source_corresp* a, const source_corresp* b) {
+  return a->linkage == lk_c && b->linkage == lk_c && a->name && b->name && !strcmp(a->name, b->name);
+}
+
+bool addresses_are_equal(const il_constant* a, const il_constant* b, uint32_t flags) {
   if (a->address_base_kind != b->address_base_kind || a->address_offset != b->address_offset) return false;
   if (a->address_base_kind == abk_typeid) return f_identical_types(a->address_type, b->address_type);
   if (a->address_base_kind == abk_uuidof) return a->address_type == b->address_type;
-  return a->address_target == b->address_target;
+  if (a->address_target == b->address_target) return true;
+  const bool are_named = a->address_base_kind == abk_variable || a->address_base_kind == abk_routine;
+  return are_named && !(flags & ccf_sharing) &&
+         is_same_entity_of_c(static_cast<const source_corresp*>(a->address_target),
+                             static_cast<const source_corresp*>(b->address_target));
 }
 
 bool types_allow_equality(const il_constant* a, const il_constant* b, uint32_t flags) {
@@ -167,7 +176,7 @@ bool compare_constants(const il_constant* a, const il_constant* b, uint32_t flag
     case ck_complex:
       return fp_values_identical(a->complex_value->real, b->complex_value->real) &&
              fp_values_identical(a->complex_value->imag, b->complex_value->imag);
-    case ck_address: return addresses_are_equal(a, b);
+    case ck_address: return addresses_are_equal(a, b, flags);
     case ck_ptr_to_member: return a->ptm_is_routine == b->ptm_is_routine && a->ptm_field == b->ptm_field;
     case ck_label_difference:
       return compare_constants(a->label_subtrahend, b->label_subtrahend, flags) &&

@@ -237,7 +237,8 @@ TEST(CPlusPlus, Using) {
           namespace M { extern "C" int f(int); extern "C" int v; typedef N::X X; } using namespace N; using namespace M;
           void g() { using N::stat; struct stat s; s.a = 1; stat(s.a); } X x; int h() { return f(1) + v; }
           using N::f; using M::f; using N::v; using M::v; int i() { return f(1) + v; }
-          namespace operator+ { })", "5:505"},
+          template <int &> struct R { }; R<N::v> r, *q = &r; R<M::v> *p = q;
+          namespace operator+ { })", "6:505"},
       {"namespace N { extern \"C\" int v; int w; } using N::v; using N::w;\nextern \"C\" int v = 0; int i = v;\nint w;",
        "3:150"},
       // What a namespace uses isn't its own. Where only a namespace can stand, nothing else has the name.
