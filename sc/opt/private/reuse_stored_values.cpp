@@ -180,6 +180,7 @@ class StoredValues {
                         To(load));
     now->SetSrcFull(0, value.source.opnd, value.source.subloc, value.source.size, value.source.size < 4);
     if (access.size < 4) {
+      if (value.source.opnd == unwritten_) now->SetSrcImm(0, 0);   // a part of anything: no register is read for it
       now->SetSrcImm(1, 8 * (first - value.first));
       now->SetSrcImm(2, 8 * access.size);
     }
