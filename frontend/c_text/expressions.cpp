@@ -5,6 +5,7 @@
 
 #include "frontend/base/settings.h"
 #include "frontend/c_text/state.h"
+#include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/nesting.h"
 #include "frontend/operands/check.h"
@@ -16,14 +17,27 @@
 namespace fe {
 namespace {
 
+// An operator that leads from the real to the imaginary axis or back.
+bool crosses_axes(const il_expr_node* node) {
+  switch (node->op) {
+    case eok_fjadd: case eok_jfadd: case eok_fjsubtract: case eok_jfsubtract: case eok_jmultiply: case eok_jdivide:
+      return true;
+    case eok_add_assign: case eok_subtract_assign: case eok_multiply_assign: case eok_divide_assign: {
+      const il_type *left = node->operands->type, *right = node->operands->next->type;
+      if (!is_imaginary_type(left)) return is_imaginary_type(right);
+      const bool is_sum = node->op == eok_add_assign || node->op == eok_subtract_assign;
+      return is_sum ? !is_imaginary_type(right) : is_imaginary_type(right) || is_complex_type(right);
+    }
+    default: return false;
+  }
+}
+
 // What stands between two operands; null: no such operator.
 const char* infix_symbol(const il_expr_node* node) {
-  if (node->kind != enk_operation) return nullptr;
+  if (node->kind != enk_operation || crosses_axes(node)) return nullptr;
   switch (node->op) {
-    case eok_padd: case eok_fjadd: case eok_jfadd: return "+";
-    case eok_psubtract: case eok_pdiff: case eok_fjsubtract: case eok_jfsubtract: return "-";
-    case eok_jmultiply: return "*";
-    case eok_jdivide: return "/";
+    case eok_padd: return "+";
+    case eok_psubtract: case eok_pdiff: return "-";
     case eok_padd_assign: return "+=";
     case eok_psubtract_assign: return "-=";
     case eok_assign: case eok_bassign:
@@ -210,6 +224,7 @@ void c_gen_state::put_operation(const il_expr_node* node) {
   if (is_cplusplus() && put_object_behind_comma(node)) return;
   const il_expr_node* first = node->operands;
   if (infix_symbol(node)) return put_infix_operation(node);
+  if (crosses_axes(node)) return put_imaginary_operation(node);
   if (const char* symbol = prefix_symbol(node->op)) {
     put_str(symbol);
     return put_expression(first, true);
@@ -305,9 +320,58 @@ void c_gen_state::put_infix_operation(const il_expr_node* node) {
   }
 }
 
+// C compilers have no imaginary numbers: the text has their factors of i.
+void c_gen_state::put_imaginary_cast(const il_expr_node* operand, const il_type* to) {
+  const il_type* from = skip_typerefs(operand->type);
+  if (is_complex_type(to)) {
+    const std::string part = cast_text(float_type(skip_typerefs(to)->float_kind));
+    put_str("__builtin_complex(" + part + "0, " + part);
+    put_expression(operand, true);
+    return put_char(')');
+  }
+  const bool is_crossing = is_imaginary_type(from) != is_imaginary_type(to) && !is_complex_type(from);
+  put_str(is_crossing ? "((void)" : cast_text(to) + (is_complex_type(from) ? "__imag " : ""));
+  put_expression(operand, true);
+  if (is_crossing) put_str(", " + cast_text(to) + "0)");
+}
+
+void c_gen_state::put_imaginary_operation(const il_expr_node* node) {
+  const il_expr_node *left = node->operands, *right = left->next;
+  const bool is_product = node->op == eok_jmultiply || node->op == eok_jdivide;
+  if (is_product || node->op == eok_fjadd || node->op == eok_jfadd || node->op == eok_fjsubtract ||
+      node->op == eok_jfsubtract) {
+    const bool is_left_real = is_product || node->op == eok_fjadd || node->op == eok_fjsubtract;
+    const bool is_difference = node->op == eok_fjsubtract || node->op == eok_jfsubtract;
+    const std::string minus = is_difference ? "-" : "";
+    put_str(is_product ? "-(" : "__builtin_complex(" + (is_left_real ? "" : minus));
+    put_expression(is_left_real ? left : right, true);
+    put_str(!is_product ? ", " + (is_left_real ? minus : "") : node->op == eok_jmultiply ? " * " : " / ");
+    put_expression(is_left_real ? right : left, true);
+    return put_char(')');
+  }
+  // An assignment by way of complex numbers
+  std::string symbol = expr_operator_symbol(node->op);
+  const bool is_left_imaginary = is_imaginary_type(left->type);
+  if (is_left_imaginary) {
+    symbol.pop_back();
+    const std::string part = cast_text(float_type(skip_typerefs(left->type)->float_kind));
+    put_str("({ " + declaration(left->type, "*__p") + " = &");
+    put_expression(left, true);
+    put_str("; *__p = " + part + "__imag (__builtin_complex(" + part + "0, *__p)");
+  } else {
+    put_expression(left, true);
+  }
+  put_str(" " + symbol + " ");
+  if (is_imaginary_type(right->type)) put_imaginary_cast(right, complex_type(skip_typerefs(right->type)->float_kind));
+  else put_expression(right, true);
+  if (is_left_imaginary) put_str("); })");
+}
+
 void c_gen_state::put_cast(const il_expr_node* node) {
   const il_expr_node* operand = node->operands;
   const il_type *to = skip_typerefs(node->type), *from = skip_typerefs(operand->type);
+  if ((from->kind == tk_imaginary && to->kind != tk_void && !is_bool_type(to)) || to->kind == tk_imaginary)
+    return put_imaginary_cast(operand, node->type);
   if (is_c && to->kind == tk_vector && from->size != to->size) {         // one number for all elements
     put_expression(operand, true);
     return put_str(" - " + cast_text(node->type) + "{0}");               // -0.0 stays

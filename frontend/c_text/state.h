@@ -99,6 +99,8 @@ struct c_gen_state {
   bool put_changed_bool(const il_expr_node* node);
   void put_infix_operation(const il_expr_node* node);
   void put_cast(const il_expr_node* node);
+  void put_imaginary_cast(const il_expr_node* operand, const il_type* to);
+  void put_imaginary_operation(const il_expr_node* node);
   void put_address_of(const il_expr_node* node);
   void put_field_access(const il_expr_node* node);
   void put_lvalue_cast(const il_expr_node* node);

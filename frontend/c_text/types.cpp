@@ -81,8 +81,8 @@ std::string c_gen_state::base_type_name(const il_type* type) {
       static constexpr const char* kC[] = {"_Float16", "float", "double", "long double"};
       static constexpr const char* kCplusplus[] = {"cl_half", "cl_float", "cl_double", "cl_ldouble"};
       const bool is_double = type->float_kind == fk_long_double && target.long_double_type.size == 8;
-      const char* name = (is_c || type->kind != tk_float ? kC : kCplusplus)[is_double ? fk_double : type->float_kind];
-      return type->kind != tk_float ? "_Complex " + std::string(name) : name;
+      const char* name = (is_c || type->kind == tk_complex ? kC : kCplusplus)[is_double ? fk_double : type->float_kind];
+      return type->kind == tk_complex ? "_Complex " + std::string(name) : name;
     }
     case tk_class: case tk_struct: return "struct " + entity_name(type);
     case tk_union: return "union " + entity_name(type);

@@ -178,8 +178,7 @@ std::string c_gen_state::constant_text(const il_constant* constant) {
     case ck_float:
       return type->kind == tk_float ? float_text(constant->float_value, type->float_kind)
                                     : cast_text(type) + float_text(constant->float_value, fk_double);
-    case ck_imaginary: return "__builtin_complex(" + float_text(0, type->float_kind) + ", " +
-                                 float_text(constant->float_value, type->float_kind) + ")";
+    case ck_imaginary: return float_text(constant->float_value, type->float_kind);
     case ck_complex:
       return "__builtin_complex(" + float_text(constant->complex_value->real, type->float_kind) + ", " +
              float_text(constant->complex_value->imag, type->float_kind) + ")";
