@@ -682,9 +682,7 @@ void IRTranslator::Projection(IRInst* inst) {
     return;
   }
   if (made->GetNumDsts() == 1) GiveWhatItFound(made);
-  SCOperand* found = made->GetDst(0);                      // again and again, as loads do
-  for (uint32_t c = FirstUsedChannel(inst->GetDstMask()), at = 0; c < 4; ++c, at = (at + 4) % found->size)
-    SetResult(inst, c, found, at);
+  SetResults(inst, made->GetDst(0));
 }
 
 void IRTranslator::Timer(IRInst* inst) {

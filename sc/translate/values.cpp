@@ -56,10 +56,11 @@ void IRTranslator::SetResult(const IRInst* inst, uint32_t c, SCOperand* operand,
     map->CopyEntriesFrom(*ir->dbgMap, inst->id, operand->def->id, c, subloc / 4);
 }
 
+// Again and again, where more channels are written than it has.
 void IRTranslator::SetResults(const IRInst* inst, SCOperand* operand) {
   const int32_t first = FirstUsedChannel(inst->GetDstMask());
   for (uint32_t c = 0; c < 4; ++c)
-    if (inst->WritesChannel(c) && 4 * (c - first) < operand->size) SetResult(inst, c, operand, 4 * (c - first));
+    if (inst->WritesChannel(c)) SetResult(inst, c, operand, 4 * (c - first) % operand->size);
 }
 
 SCOperand* IRTranslator::NewResult(SCInst* made, const IRInst* inst, uint32_t c) {
