@@ -236,6 +236,7 @@ class special_members {
 
   void declare_missing() {
     const bool is_closure = class_->class_supplement->is_lambda_closure;
+    if (is_closure) marks_.needs_construction = marks_.needs_copy_assignment = true;   // so does what has one as a part
     if (!marks_.constructors) {
       marks_.has_default_constructor = true;
       if (is_closure) declare_deleted(sfk_constructor, {});

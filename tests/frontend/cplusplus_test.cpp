@@ -970,7 +970,8 @@ TEST(CPlusPlus, Closures) {
             [=] { return a; }(); }
           void i() { auto l = [] { }; auto m = l; m();
             decltype(l) n;
-            l = m; })", "2:1732 4:1737 6:1793 7:1779"},
+            l = m; struct P { decltype(m) k; } p = { m };
+            p = P(); })", "2:1732 4:1737 6:1793 7:1779 7:1779 7:1793"},
       {"void f() { [](int (*g)(int), int x) { return g(x); }; [](int (&a)[3]) { return a[1]; }; }", ""},
       {R"(void f(int n) { static int s; void g(int = [] { return s; }()); void h(int = [](int i) { return [i] { return i; }(); }(1));
             void i(int = [n] { return n; }());
