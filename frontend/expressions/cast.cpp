@@ -263,7 +263,8 @@ void scan_cast(operand& op, const source_position& start) {
 
 // statement-expression: compound-statement
 void scan_statement_expression(operand& op, const source_position& start) {
-  const bool is_in_function = !statements.stack.empty() && scopes.function_scope_index >= 0;     // else in a local class
+  const bool is_in_function = scopes.stack[scopes.scope_depth].kind == sck_function ||           // C() : n(({ ... }))
+                              (!statements.stack.empty() && scopes.function_scope_index >= 0);   // else in a local class
   message_id refusal = in_constant_context()                     ? msg_expr_not_constant
                        : exprs.expr_stack_top->unevaluated_references ? msg_statement_expr_in_default_arg
                        : !is_in_function                              ? msg_statement_expr_outside_block
@@ -280,7 +281,10 @@ void scan_statement_expression(operand& op, const source_position& start) {
   il_statement* block;
   {
     outside_expressions statements_only;
+    const bool is_before_body = statements.stack.empty();
+    if (is_before_body) begin_statements_before_body();
     block = compound_statement(cs_statement_expression);
+    if (is_before_body) end_statements_before_body();
   }
   if (around && !exprs.expr_stack_top->potentially_evaluated) around->child_lifetime = others;     // as in sizeof
   // Its value would have to outlive them.

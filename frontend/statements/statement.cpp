@@ -460,6 +460,26 @@ static void finish_cleanups(bool is_statement_expression) {
   forget_cleanups(block);
 }
 
+static void forget_statements() {
+  statements.stack.clear();
+  statements.cleanups.clear();
+  statements.switch_initializations.clear();
+  count_records(tr_control_flow, sizeof(goto_checks::place), statements.gotos.last_number);
+  statements.gotos = {};
+  statements.jumps_and_labels.clear();
+  statements.reach = kReachable;
+}
+
+void begin_statements_before_body() {
+  forget_statements();
+  push_stmt_stack(ssk_compound, make_block(lex.curr_token_position), message_id(0));
+}
+
+void end_statements_before_body() {
+  pop_stmt_stack();
+  resolve_jump_lifetimes(statements.jumps_and_labels);
+}
+
 // compound-statement: '{' local-labels block-items '}' | declaration-statement; a function's '}' is left
 il_statement* compound_statement(compound_kind kind) {
   traced t(3, "compound_statement");
@@ -467,13 +487,7 @@ il_statement* compound_statement(compound_kind kind) {
   bool is_function_body = kind == cs_function_body;
   il_statement* block = make_block(is_function_body ? lex.curr_token_position : statement_start());
   if (is_function_body) {
-    statements.stack.clear();
-    statements.cleanups.clear();
-    statements.switch_initializations.clear();
-    count_records(tr_control_flow, sizeof(goto_checks::place), statements.gotos.last_number);
-    statements.gotos = {};
-    statements.jumps_and_labels.clear();
-    statements.reach = kReachable;
+    forget_statements();
   } else {
     if (kind != cs_statement_expression) add_statement_list(block);
     process_curr_construct_pragmas(nullptr, iek_none, block);

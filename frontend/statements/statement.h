@@ -99,6 +99,9 @@ enum compound_kind : uint8_t { cs_nested, cs_function_body, cs_statement_express
 
 // Reads "{ ... }" and gives its block. Of a function's body the "}" stays the current token.
 il_statement* compound_statement(compound_kind kind);
+// Around a statement expression in C() : n(({ ... })) {}
+void begin_statements_before_body();
+void end_statements_before_body();
 void statement(bool is_dependent = false, bool extension_seen = false);
 // Folding, sizeof and typeof drop expressions. Blocks in them lie in no statement then: their scopes go, too.
 void drop_unused_value_blocks(const il_scope* function_scope);
