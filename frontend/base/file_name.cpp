@@ -66,7 +66,8 @@ std::string normalize_file_name(const char* name, bool keep_relative) {
 }
 
 bool is_primary_source_file(const char* name) {
-  return opt.primary_source_file_name && strcmp(name, opt.primary_source_file_name) == 0;
+  const char* source = opt.primary_source_file_name;
+  return source && (strcmp(name, source) == 0 || is_same_file(name, source));             // ./a.c is a.c, too
 }
 
 const char* intern_dir_name(const char* file_name) {

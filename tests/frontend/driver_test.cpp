@@ -91,6 +91,13 @@ TEST_F(HostFiles, ReasonsForAFailedOpen) {
   file_open_status status;
   EXPECT_EQ(open_output_file("/tmp/fe_driver_source", true, status), nullptr);
   EXPECT_EQ(status.problems, file_open_status::invalid_name);
+
+  char source[] = "/tmp/fe_driver_XXXXXX";
+  close(mkstemp(source));
+  opt.primary_source_file_name = source;
+  EXPECT_EQ(open_output_file((std::string("/tmp/.") + strrchr(source, '/')).c_str(), true, status), nullptr);
+  EXPECT_EQ(status.problems, file_open_status::invalid_name);
+  unlink(source);
 }
 
 TEST_F(HostFiles, Names) {
