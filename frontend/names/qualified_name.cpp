@@ -440,7 +440,8 @@ class name_reader {
   symbol* enumerator_named(const symbol_header* header) const {
     for (symbol* s : {header->symbols, header->inactive_symbols})
       for (; s; s = s->next_homonym)
-        if (s->kind == sk_constant && (s->constant->type == enumeration_ || is_enumerator_type(s->constant->type)))
+        if (s->kind == sk_constant && (s->constant->type == enumeration_ || is_enumerator_type(s->constant->type) ||
+                                       s->constant->kind == ck_error))           // its value was wrong
           return s;
     return nullptr;
   }
