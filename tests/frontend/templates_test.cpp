@@ -346,6 +346,10 @@ TEST(Templates, NamesAtTheDefinition) {
       {R"(template <class T> typename T::a f(typename T::template b<T>, typename T::
             *, typename
             T);)", "2:40 3:940"},
+      {R"(template <class T> f(T) { return 1; }
+          class A { template <class T> friend g(T); template <class T> A(T); }; template <class T> A::A(T) { }
+          template <>
+            f(char) { return 2; } template f(int);)", "1:263 2:263 4:263 4:263"},
   });
 }
 
