@@ -263,8 +263,10 @@ void scan_cast(operand& op, const source_position& start) {
 
 // statement-expression: compound-statement
 void scan_statement_expression(operand& op, const source_position& start) {
-  const bool is_in_function = scopes.stack[scopes.scope_depth].kind == sck_function ||           // C() : n(({ ... }))
-                              (!statements.stack.empty() && scopes.function_scope_index >= 0);   // else in a local class
+  const bool initialises_member = scopes.top().kind == sck_function &&                           // C() : n(({ ... }))
+                                  scopes.top().il_scope->assoc_routine->special_kind == sfk_constructor;
+  const bool is_in_function =
+      initialises_member || (!statements.stack.empty() && scopes.function_scope_index >= 0);     // else in a local class
   message_id refusal = in_constant_context()                     ? msg_expr_not_constant
                        : exprs.expr_stack_top->unevaluated_references ? msg_statement_expr_in_default_arg
                        : !is_in_function                              ? msg_statement_expr_outside_block
