@@ -982,8 +982,7 @@ void declarator(uint32_t options, decl_parse_state& state, locator* name, declar
 void refuse_parameter_initializer() {
   if (lex.curr_token != tok_assign) return;
   error_here(msg_initializer_in_param);
-  get_token();
-  flush_tokens();
+  while (match_token(tok_assign)) flush_tokens();        // which stops at the next "="
 }
 
 bool check_restrict_allowed(const il_type* type, const source_position& position) {

@@ -26,6 +26,7 @@ TEST(Structures, Messages) {
 TEST(Initializers, Messages) {
   check({
       {"int f(int x = 1, int y);\nint g(x) int x = 1; { return x; }", "1:78 2:78"},
+      {"struct s { int (*f)(int = = 1); };", "1:78"},
       {"constant int a[2] = {1, 2, 3};", "1:148"},
       {"constant int a[3] = {[3] = 1};", "1:178"},
       {"constant int a[3] = {.x = 1};", "1:1048"},
