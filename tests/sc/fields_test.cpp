@@ -35,7 +35,6 @@ const std::set<std::string> kUnsetFields = {
     "Export.numericKind",
     "Export.src16",
     // other clients
-    "VectorAlu.ieeeMode",
     "VectorOp3Mix.srcDenormMode",
     "VectorOp3ReceiveLane.done",
     "VectorAluDPP.boundControl",
