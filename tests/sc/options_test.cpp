@@ -33,6 +33,8 @@ const std::set<std::string> kAboutResults = {
     "SCOption_DONT_COMPLAIN_ABOUT_UNDCLD_RESOURCES", "SCOption_USE_F16FMA_FOR_F16MAD",
     "SCOption_ESKEL_ENABLE_DYNAMIC_REFERENCED_CB", "SCOption_GALVOR_FLUSH_F16_DENORMS",
 };
+// What may compute something else of what is no number, as limits.il has it.
+const std::set<std::string> kAboutNaNs = {"SCOption_USE_NONIEEE_OP", "SCOption_ENABLE_REFACTORING"};
 // What has a say beside others: options or switches.
 const std::map<std::string, std::vector<std::string>> kBeside = {
     {"SCOption_ESKEL_FETCH4_DX9_NO_OUTPUT_SWIZZLE", {"FETCH4_USE_DX9_RULE"}},
@@ -514,7 +516,8 @@ TEST_P(Options, ChangeCodeAndNotResults) {
       const Outcome usual = kBeside.count(name) ? Compute(Programs()[p], family, without) : Usual(p, family);
       const Outcome outcome = Compute(Programs()[p], family, with);
       changes |= outcome.code != usual.code;
-      EXPECT_TRUE(kAboutResults.count(name) || outcome.results == usual.results)
+      const bool mayDiffer = kAboutResults.count(name) || (kAboutNaNs.count(name) && Programs()[p].name == "limits.il");
+      EXPECT_TRUE(mayDiffer || outcome.results == usual.results)
           << name << ": " << Programs()[p].name << " on family " << family;
     }
   EXPECT_TRUE(changes) << name << " changes no program here: add one, or the options that it needs to kBeside";
