@@ -167,7 +167,8 @@ class name_reader {
         return finish(start);
       }
       enter_symbol_found(of_value);
-      if (!is_unknown_) pass_colons();
+      if (is_unknown_) get_token();                      // skip_rest() begins with the "::"
+      else pass_colons();
     }
     while (lex.curr_token == tok_identifier && !name_.is_error && !is_unknown_) {
       locator component = lex.curr_token_locator;

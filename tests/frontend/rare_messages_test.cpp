@@ -1005,6 +1005,7 @@ TEST(RareMessages, ConstantsAndCastsByDialect) {
       {"1:160w 1:160", "void f(int i) { switch (i) { case (char *)3: case 1.0: ; } }", {"--microsoft"}},
       {"1:59", "int f(int); char a[(0 && f(1)) + 1];", {"--no_gcc", "--c99"}},
       {"", "char *f(int c) { char *p = \"ab\" + 1; \"ab\"[1] = *p; return c ? \"a\" : c > 1 ? \"bcd\" : p; }", {"--no_gcc", "--c99"}},
+      {"", "template <class T> struct S { enum { e = decltype(T())::value }; };", {"--c++11"}},
       {"1:139", "void f(void) { __func__[0] = 1; }", {"--no_gcc", "--c99"}},
       {"1:59", "int f(int); char a[(0 && f(1)) + 1];", {"--microsoft"}},
       {"", "int f(int); char a[(0 && f(1)) + 1]; struct S { static const int q = 1 || f(3); };",
