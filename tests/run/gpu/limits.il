@@ -1,7 +1,6 @@
 il_cs_2_0
 ; Limits of what is no number, as min and max have them: the second operand wins.
-; The quotes keep it from runs with options under which results with no numbers may differ.
-; RUN: %run -t gpus %s f32[8]:0 'f32[]:nan,0.75,0,0' | FileCheck %s
+; RUN: %run -t gpus %s f32[8]:0 f32[]:nan,0.75,0,0 | FileCheck %s
 ; CHECK: f32[]:1,0,0.75,0,0.75,0,2,0.5
 dcl_num_thread_per_group 1
 dcl_cb cb1[2]
