@@ -254,11 +254,7 @@ il_type* scan_typeof_operator(source_position& end) {
   scan_sized_operand(operand, is_cplusplus(), is_in_parentheses ? prec_postfix : prec_unary);
   end = operand.end_position;
   if (is_error_type(operand.type)) return operand.type;
-  il_type* type = alloc_type(tk_typeref);
-  type->referenced_type = operand.type;
-  type->size = operand.type->size;
-  type->alignment = operand.type->alignment;
-  type->is_incomplete = operand.type->is_incomplete;
+  il_type* type = make_typeref(operand.type);
   type->is_typeof = true;
   return type;
 }
@@ -319,15 +315,6 @@ static il_type* decltype_of(operand& op, bool in_parentheses) {
   return op.is_xvalue ? rvalue_reference_type(op.type) : reference_type(op.type);
 }
 
-static il_type* name_for(il_type* type) {
-  il_type* name = alloc_type(tk_typeref);
-  name->referenced_type = type;
-  name->size = type->size;
-  name->alignment = type->alignment;
-  name->is_incomplete = type->is_incomplete;
-  return name;
-}
-
 // decltype-operator: 'decltype' '(' expression ')'
 il_type* scan_decltype_operator(source_position& end) {
   nesting_level guard;
@@ -350,7 +337,7 @@ il_type* scan_decltype_operator(source_position& end) {
   required_token(tok_rparen, msg_exp_rparen);
   const bool names_own_object = std::exchange(exprs.names_own_object, outer);
   if (is_error_type(type)) return type;
-  type = name_for(type);
+  type = make_typeref(type);
   type->is_decltype = true;
   type->is_of_own_object = names_own_object;
   return type;
@@ -370,7 +357,7 @@ il_type* scan_underlying_type_operator(source_position& end) {
   if (!opt.type_traits_helpers) return error_at(msg_not_allowed_in_mode, start, "__underlying_type"), error_type();
   if (is_error_type(type)) return type;
   if (!is_enum_type(type)) return error_at(msg_underlying_type_of_nonenum, at), error_type();
-  type = name_for(integer_type(skip_typerefs(type)->integer_kind));
+  type = make_typeref(integer_type(skip_typerefs(type)->integer_kind));
   type->is_underlying_type = true;
   return type;
 }

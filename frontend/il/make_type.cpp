@@ -281,12 +281,17 @@ il_type* make_qualified_type(il_type* type, type_qualifier_set requested) {
   return make_pointer_type(make_qualified_type(result, address_space_qualifier(as_global) | tq_pipe | tq_read_only));
 }
 
+il_type* make_typeref(il_type* type) {
+  il_type* name = alloc_type(tk_typeref);
+  name->referenced_type = type;
+  name->size = type->size;
+  name->alignment = type->alignment;
+  name->is_incomplete = type->is_incomplete;
+  return name;
+}
+
 il_type* make_w64_type(il_type* type) {
-  il_type* marked = alloc_type(tk_typeref);
-  marked->referenced_type = type;
-  marked->size = type->size;
-  marked->alignment = type->alignment;
-  marked->is_incomplete = type->is_incomplete;
+  il_type* marked = make_typeref(type);
   marked->is_w64 = true;
   return marked;
 }

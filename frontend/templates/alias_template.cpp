@@ -101,13 +101,9 @@ static il_type* named_instance(const template_symbol_supplement& of, const templ
   name.text += '>';
   int32_t region;
   switch_to_file_scope_il_region(region);
-  il_type* named = alloc_type(tk_typeref);
+  il_type* named = make_typeref(type);
   switch_to_il_region(region);
   named->name = copy_string_to_il(true, name.text.c_str());
-  named->referenced_type = type;
-  named->size = type->size;
-  named->alignment = type->alignment;
-  named->is_incomplete = type->is_incomplete;
   return named;
 }
 
