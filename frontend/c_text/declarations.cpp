@@ -216,7 +216,7 @@ void c_gen_state::define_routine(il_routine* routine) {
   end_entity(is_needed);
 
   // The body has told what stands in front of it.
-  std::string declarations = std::move(string_arrays);
+  std::string declarations = std::move(needed_declarations);
   for (const auto& [type, name] : function_variables) declarations += local_declaration(type, name) + ";";
   text.insert(declarations_place, declarations);
   std::string head =
@@ -225,7 +225,7 @@ void c_gen_state::define_routine(il_routine* routine) {
     for (const il_variable* p = body->parameters; p; p = p->next)
       head += " " + register_text(p) + local_declaration(p->type, entity_name(p)) + ";";
   text.insert(head_place, head);
-  string_arrays.clear();
+  needed_declarations.clear();
   function_variables.clear();
   calls_setjmp = false;
   declared_strings.clear();
@@ -294,8 +294,8 @@ void c_gen_state::declare_variable(il_variable* variable, bool declares, bool de
   put_char(';');
   end_entity(is_needed);
   if (curr_function_scope) return;
-  text.insert(start, string_arrays);
-  string_arrays.clear();
+  text.insert(start, needed_declarations);
+  needed_declarations.clear();
   declared_strings.clear();
 }
 

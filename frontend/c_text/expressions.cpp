@@ -119,7 +119,8 @@ std::string c_gen_state::variable_name(const il_variable* variable) {
     add_local_name(variable);
     const std::string name = entity_name(variable);
     if (variable->register_code)
-      string_arrays += register_text(variable) + declaration(variable->type, name + register_name(variable)) + ";";
+      needed_declarations +=
+          register_text(variable) + declaration(variable->type, name + register_name(variable)) + ";";
     else
       function_variables.push_back({variable->type, name});
   }
@@ -183,8 +184,7 @@ static bool is_object_behind_comma(const il_expr_node* n) {
 bool c_gen_state::put_object_behind_comma(const il_expr_node* node) {
   const auto selects_part = [](const il_expr_node* n) {    // also as (b, s.bits)
     while (n->kind == enk_operation && n->op == eok_comma) n = n->operands->next;
-    return is_bit_field_selection(n) ||
-           (n->kind == enk_operation && (n->op == eok_vector_proj || n->op == eok_vector_subscript));
+    return has_no_address(n);
   };
   const il_expr_node* first = node->operands;
   if (is_object_behind_comma(first) && selects_part(first)) {

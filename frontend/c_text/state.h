@@ -176,7 +176,7 @@ struct c_gen_state {
   const il_statement* last_statement = nullptr;                        // of that function, in whatever blocks it lies
   // Variables of the whole function: temporaries, and in programs that were C++ all others, too.
   std::vector<std::pair<const il_type*, std::string>> function_variables;
-  std::string string_arrays;             // that the function, or the variable, needs
+  std::string needed_declarations;       // of string arrays and named registers, for the function or the variable
   size_t declarations_place = 0;         // where all these go
   bool calls_setjmp = false;
   std::string metadata;                  // of all kernels so far

@@ -120,7 +120,7 @@ std::string c_gen_state::wide_string_array(const il_constant* constant) {
   std::string list;
   for (uint64_t i = 0; i < constant->string_length; i += size)
     list += (i ? "," : "") + std::to_string(bytes_to_target_int(constant->string_text + i, int(size)));
-  string_arrays +=
+  needed_declarations +=
       "static " + declaration(character_type(constant->char_kind), name + "[]") + " = {" + list + "};";
   return name;
 }

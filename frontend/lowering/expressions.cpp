@@ -114,8 +114,7 @@ static bool is_choice_of_parts(const il_expr_node* object) {
   const il_expr_node *yes = object->operands->next, *no = yes->next;
   const auto is_part = [](const il_expr_node* arm) {
     while (has_op(arm, eok_comma)) arm = arm->operands->next;
-    return is_bit_field_selection(arm) || has_op(arm, eok_vector_proj) || has_op(arm, eok_vector_subscript) ||
-           is_choice_of_parts(arm);
+    return has_no_address(arm) || is_choice_of_parts(arm);
   };
   return object->is_lvalue && (is_part(yes) || is_part(no));
 }
@@ -159,7 +158,7 @@ il_expr_node* body_lowering::with_any_value(il_expr_node* thrower, il_type* type
 il_expr_node* body_lowering::settled(il_expr_node* object, il_expr_node*& before) {
   if (object->kind == enk_variable) return object;
   il_expr_node* whole = object->operands;
-  if (has_op(object, eok_vector_proj) || has_op(object, eok_vector_subscript)) {
+  if (is_vector_part(object)) {
     il_expr_node* index = std::exchange(whole->next, nullptr);
     object->operands = settled(whole, before);
     if (index) object->operands->next = keep(index, before);

@@ -250,9 +250,7 @@ il_expr_node* copy_structure(il_expr_node* node) {
 
 il_expr_node* copy_expr_for_reuse(il_expr_node* node) {
   if (can_be_repeated(node)) return copy_plain_tree(node);
-  bool has_no_address = node->is_lvalue && node->kind == enk_operation &&
-                        (node->op == eok_vector_proj || node->op == eok_vector_subscript || is_bit_field_selection(node));
-  return has_no_address ? copy_structure(node) : save_value(node);
+  return node->is_lvalue && has_no_address(node) ? copy_structure(node) : save_value(node);
 }
 
 } // namespace

@@ -294,7 +294,7 @@ const il_expr_node* selected_bit_field(const il_expr_node* node) {       // perh
   return is_bit_field_selection(node) ? node : nullptr;
 }
 
-static bool is_vector_part(const il_expr_node* node) {
+bool is_vector_part(const il_expr_node* node) {
   return node->kind == enk_operation && (node->op == eok_vector_proj || node->op == eok_vector_subscript);
 }
 

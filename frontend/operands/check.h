@@ -53,6 +53,9 @@ bool operand_is_null_pointer(const operand& op);         // nullptr, 0, (void *)
 bool operand_is_null_constant(const operand& op);
 bool operand_is_zero_constant(const operand& op);
 bool is_bit_field_selection(const il_expr_node* node);
+bool is_vector_part(const il_expr_node* node);            // v.xz, v[i]
+// Neither bits nor parts of vectors have one.
+inline bool has_no_address(const il_expr_node* node) { return is_bit_field_selection(node) || is_vector_part(node); }
 const il_expr_node* selected_bit_field(const il_expr_node* node);        // the selection behind it; null: it is none
 message_id returned_pointer_message(const il_expr_node* pointer); // it points to what ends with the function; 0: it doesn't
 il_routine* routine_of_operand(const operand& op);
