@@ -49,9 +49,8 @@ bool takes_no_arguments(const symbol* constructor) {
   return !first || first->has_default_arg;
 }
 
-// `S s;`
-// The one constructor that takes no arguments. Where there are several, or only templates that might, a call without
-// arguments is resolved.
+// `S s;`: the one constructor that takes no arguments. Where there are several, or only templates that might, a call
+// without arguments is resolved.
 symbol* select_default_constructor(il_type* class_type, const source_position& at) {
   traced_resolution t("select_overloaded_default_constructor");
   trace_overload("Entering select_overloaded_default_constructor, class_type = %t, %p", class_type, at);

@@ -45,8 +45,8 @@ bool arithmetic_conversion_possible(const conversion_source& source, const il_ty
   if (!is_arithmetic_non_scoped_enum_type(s)) return false;
   constexpr uint32_t kFirstMadeComplex = 40300;
   const bool to_complex = is_complex_type(d);
-  if (opt.gnu_cplusplus_mode && to_complex != is_complex_type(s) && !(to_complex && opt.gnu_version >= kFirstMadeComplex))
-    return false;
+  const bool makes_complex = to_complex && opt.gnu_version >= kFirstMadeComplex;
+  if (opt.gnu_cplusplus_mode && to_complex != is_complex_type(s) && !makes_complex) return false;
   if (s->kind == tk_integer && d->kind == tk_integer) {
     const il_type *of_s = enumeration_of(s), *of_d = enumeration_of(d);
     if (of_s && of_d && of_s != of_d) advise(msg_enum_mixed_with_other_type, result);
@@ -540,11 +540,11 @@ static bool find_reference_binding(const operand& op, il_type* type, conversion_
   return is_found && (found.binds_to_temporary = true);
 }
 
-// From a pointer to an object to one to a base of it. The qualifiers still have to fit.
 bool is_of_several_bases(const user_conversion_info& found) {
   return found.is_ambiguous && found.base && found.base->is_ambiguous;
 }
 
+// From a pointer to an object to one to a base of it. The qualifiers still have to fit.
 static bool find_pointer_to_base(conversion_source& source, const il_type* type, user_conversion_info& found) {
   if (!is_cplusplus() || !is_pointer_type(source.type) || !is_pointer_type(type)) return true;
   il_type* object = skip_typerefs(source.type)->pointed_type;

@@ -906,7 +906,8 @@ class call_deduction {
       if (function->kind == sk_function_template && function->has_explicit_args) {
         template_args args;
         call_deduction own(function);
-        if (!own.deduce_from(nothing_more{}) || !own.finish(args) || !(function = function_instance(function, args))) continue;
+        if (!own.deduce_from(nothing_more{}) || !own.finish(args)) continue;
+        if (!(function = function_instance(function, args))) continue;
       }
       if (function->kind == sk_function_template && opt.microsoft_bugs) continue;
       deduced_ = known;

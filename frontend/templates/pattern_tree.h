@@ -30,7 +30,7 @@ struct pattern_node {
   pattern_node *next, *operands;
   pattern_node_kind kind;
   uint8_t operator_kind;               // of operations: operator_text
-  const char* code;                    // of casts, new, and operators that no function is named for, as SPIR's names have it
+  const char* code;                    // of casts, new, and what no function is named for, as in SPIR's names
   const symbol_header* name;
   il_type* type;
   il_constant* constant;

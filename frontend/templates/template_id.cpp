@@ -1,6 +1,5 @@
 #include "frontend/templates/template_id.h"
 
-
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"

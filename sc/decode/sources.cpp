@@ -136,7 +136,8 @@ IRSource ExpansionInfo::ExpandSourceOperand(uint32_t i) {
 
 IRSource ExpansionInfo::ExpandSourceOperand(uint32_t i, Value kind) {
   const ILOperand& operand = inst.src[i];
-  const bool copiesWords = HasProperty(inst.opcode, WRITES) || (i == 0 && (inst.opcode == IL_dabs || inst.opcode == IL_dclass));
+  const bool copiesWords =
+      HasProperty(inst.opcode, WRITES) || (i == 0 && (inst.opcode == IL_dabs || inst.opcode == IL_dclass));
   SourceSteps s = {*this, ExpandRegister(operand)};
   s.Select(operand);
   s.Compute(operand);
