@@ -80,11 +80,11 @@ void tag_type_to_text(const il_type* type, text_output_control& out) {
 
 // "unsigned __int64"
 void sized_type_to_text(const il_type* type, text_output_control& out) {
+  const integer_kind kind =
+      type->integer_kind == ik_signed_char ? target.int_kind_of_bits[0][0] : type->integer_kind;
   int row = 0;
-  while (row < 3 && target.int_kind_of_bits[row][0] != type->integer_kind &&
-         target.int_kind_of_bits[row][1] != type->integer_kind)
-    ++row;
-  if (target.int_kind_of_bits[row][1] == type->integer_kind) out.text += "unsigned ";
+  while (row < 3 && target.int_kind_of_bits[row][0] != kind && target.int_kind_of_bits[row][1] != kind) ++row;
+  if (target.int_kind_of_bits[row][1] == kind) out.text += "unsigned ";
   else if (type->is_explicitly_signed) out.text += "signed ";
   out.text += "__int" + std::to_string(8 << row);
 }
@@ -359,14 +359,18 @@ void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_s
     if (trailing_space) out.text += ' ';
     return;
   }
+  type_qualifier_set memory = qualifiers & (tq_near | tq_far);                   // "const int __far *"
+  if (t.type->kind == tk_array) memory = 0;
+  qualifiers &= ~memory;
+  const bool more_follows = trailing_space || memory;
   switch (t.type->kind) {
     case tk_pointer:
       type_prefix_to_text(t.type->pointed_type, true, true, 0, out);
       if (t.type->based_variable) out.text += std::string("__based(") + t.type->based_variable->name + ") ";
       out.text += t.type->is_rvalue_reference ? "&&" : t.type->is_reference ? "&" : "*";
-      if (t.is_w64) out.text += trailing_space || qualifiers || t.type->pointer_modifier ? "__w64 " : "__w64";
-      pointer_modifiers_to_text(t.type->pointer_modifier, trailing_space || qualifiers, out);
-      qualifiers_to_text(qualifiers, trailing_space, out);
+      if (t.is_w64) out.text += more_follows || qualifiers || t.type->pointer_modifier ? "__w64 " : "__w64";
+      pointer_modifiers_to_text(t.type->pointer_modifier, more_follows || qualifiers, out);
+      qualifiers_to_text(qualifiers, more_follows, out);
       break;
     case tk_routine:
       if (has_trailing_result(t.type, out)) out.text += "auto ";
@@ -384,15 +388,16 @@ void type_prefix_to_text(const il_type* type, bool parenthesize, bool trailing_s
       type_prefix_to_text(t.type->member_type, true, true, 0, out);
       if (t.type->member_class_type) base_type_to_text(skip_typerefs(t.type->member_class_type), out);
       out.text += "::*";                                 // without a class after an error
-      qualifiers_to_text(qualifiers, trailing_space, out);
+      qualifiers_to_text(qualifiers, more_follows, out);
       break;
     default:
       qualifiers_to_text(qualifiers, true, out);
       base_type_to_text(t.type, out);
       t.may_alias_to_text(out);
       if (t.is_w64) out.text += " __w64";
-      if (trailing_space) out.text += ' ';
+      if (more_follows) out.text += ' ';
   }
+  qualifiers_to_text(memory, trailing_space, out);
 }
 
 void type_suffix_to_text(const il_type* type, bool close_pending, text_output_control& out) {

@@ -7,6 +7,7 @@
 #include "frontend/il/constant.h"
 #include "frontend/il/display.h"
 #include "frontend/il/operation.h"
+#include "frontend/il/sized_type.h"
 #include "frontend/il/text.h"
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/types/type_test.h"
@@ -75,6 +76,9 @@ TEST_F(Text, TypesReadAsTheyAreWritten) {
   EXPECT_EQ(of(complex_type(fk_float)), "float _Complex");
   EXPECT_EQ(of(float_type(fk_long_double)), "ldouble");
   EXPECT_EQ(of(alloc_type(tk_struct)), "struct <unnamed>");
+  il_type* far_int = make_qualified_type(integer_type(ik_int), tq_const | tq_far);
+  EXPECT_EQ(of(make_qualified_type(make_pointer_type(far_int), tq_far)), "const int far *far");
+  EXPECT_EQ(of(sized_integer_type(ik_signed_char)), "__int8");
 }
 
 TEST_F(Text, NamesOfTypes) {

@@ -11,7 +11,8 @@ template <int &R> struct Reference {};
 template <const int (&R)[2]> struct Table {};
 template <int S::*P> struct Member {};
 template <Color C> struct Paint {};
-namespace N { template <class T, int n> using Row = T[n]; }
+namespace N { template <class T, int n> using Row = T[n]; template <class T> struct Cell {}; }
+template <template <class> class T> struct Grid {};
 template <class T> void one(T);
 void known() {
   z = late;                                      // CHECK:      operand types are: Z = auto (int)->float
@@ -21,6 +22,7 @@ void known() {
   z = Table<table>();                            // CHECK:      operand types are: Z = Table<(const int (&)[2])table>
   z = Member<&S::a>();                           // CHECK:      operand types are: Z = Member<&S::a>
   z = Member<nullptr>();                         // CHECK:      operand types are: Z = Member<(int S::*)0>
+  z = Grid<N::Cell>();                           // CHECK:      operand types are: Z = Grid<N::Cell>
   z = Paint<Color::green>();                     // CHECK:      operand types are: Z = Paint<Color::green>
   one<int>();                                    // CHECK: no instance of function template "one" matches the argument list
   extern N::Row<int, 3> *rows;
