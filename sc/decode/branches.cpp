@@ -56,7 +56,7 @@ class BranchStructurer {
         nodes_(compiler->passArena()), open_(compiler->passArena()), labels_(compiler->passArena(), 16),
         order_(compiler->passArena()), items_(compiler->passArena()), frames_(compiler->passArena()) {}
 
-  void Run(const uint32_t* begin, const uint32_t* end, bool isMain);   // the words between a function's head and its end
+  void Run(const uint32_t* begin, const uint32_t* end);   // the words between a function's head and its end
 
  private:
   struct Node {
@@ -358,7 +358,8 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
   Close();
 }
 
-// Two labels that lead to each other, with nothing between them, would hold the wave for ever. There the program ends.
+// Two labels that lead to each other, with nothing between them, would hold the wave for ever. There the program ends,
+// or the function.
 void BranchStructurer::EndEmptyLoops() {
   const auto onlyWay = [&](uint32_t node) {
     const Node& n = nodes_[node];
@@ -668,9 +669,9 @@ void BranchStructurer::Say(uint32_t first, uint32_t next) {
   }
 }
 
-void BranchStructurer::Run(const uint32_t* begin, const uint32_t* end, bool isMain) {
+void BranchStructurer::Run(const uint32_t* begin, const uint32_t* end) {
   Read(begin, end);
-  if (isMain) EndEmptyLoops();
+  EndEmptyLoops();
   Sort();
   FindDominators();
   FindLoops();
@@ -742,7 +743,7 @@ ILWords StructureBranches(const uint32_t* il, uint32_t count, Compiler* compiler
       body = after;
     } else if (endsMain || opcode == IL_endfunc || opcode == IL_endphase) {
       main |= opcode != IL_endphase;
-      BranchStructurer(compiler, program, code, shared).Run(body, at, endsMain);
+      BranchStructurer(compiler, program, code, shared).Run(body, at);
       copy(at, after);
       body = after;
     } else if (opcode == IL_func || opcode == IL_end) {

@@ -279,6 +279,8 @@ void tk4_assembler::ScalarMemory() {
   } else if (const tk4_item number = OperandAt(next)->Get(0);
              target_.CountsScalarOffsetsInDwords() && (number.a > 255 || number.b)) {
     Put(fld::SMEM_offset, AlwaysLiteral(next));         // the oldest chips have little room
+  } else if (OperandAt(next)->kind != tk4::Integer || OperandAt(next)->count != 1) {
+    TakeLiteral(next, 1, 0);                            // refuses it
   } else {
     Put(fld::SMEM_imm, 1);
     Put(fld::SMEM_offset, Constant(next, HwWidth(family_, fld::SMEM_offset)));

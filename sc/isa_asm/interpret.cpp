@@ -203,7 +203,9 @@ tk4_node* tk4_call(tk4_language& tk, tk4_node* callee, uint32_t count, tk4_node*
       continue;
     }
     CheckArgument(tk, i, parameter, frame[i] = arguments[i]);
-    if (parameter & tk4_parameter::WholeArray || arguments[i]->count == 1) continue;
+  }
+  for (uint32_t i = 0; i < count; ++i) {
+    if (parameters[i] & tk4_parameter::WholeArray || arguments[i]->count == 1) continue;
     if (forEach && instances != arguments[i]->count && instances != 1)
       tk4_error(tk, "VFCALL", "vector function call arguments have to match array size");
     forEach = true;

@@ -203,6 +203,9 @@ TEST(Language, StatementsAndCalls) {
   EXPECT_EQ("[ 11 21 ]", p.Value(p.New(tk4::Call, {two, p.Ints({10, 20}), p.Int(1)})));
   EXPECT_EQ("*E,VFCALL: vector function call arguments have to match array size\n",
             p.Value(p.New(tk4::Call, {two, p.Ints({10, 20}), p.Ints({1, 2, 3})})));
+  Node three = tk4_new_function(p.tk, tk4_no_clause, 3, p.Int(1), {0u, 0u, uint32_t(tk4_parameter::Integer)});
+  EXPECT_EQ("*E,FUNARG: argument 2 has to be integer\n",
+            p.Value(p.New(tk4::Call, {three, p.Ints({10, 20}), p.Ints({1, 2, 3}), p.Float(1)})));
   Node array = tk4_new_function(p.tk, tk4_no_clause, 1, p.New(tk4::Return, {p.Ints({1, 2})}), {0u});
   EXPECT_EQ("*E,VFCALL: vector function call has to return exactly one element per instance\n",
             p.Value(p.New(tk4::Call, {array, p.Ints({10, 20})})));

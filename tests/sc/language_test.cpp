@@ -161,6 +161,7 @@ TEST(Language, Refusals) {
       {4, "v_mov_b32 v0, 64 dst_sel:1", "NOTGPR: Operand 1 of instruction 'v_mov_b32' not a vgpr source."},
       {7, "v_mov_b32 v0, 100 dst_sel:1", "LITENC: Operand 1 of instruction 'v_mov_b32' must be specified as a literal constant, however this encoding cannot accommodate a literal."},
       {4, "s_movk_i32 s0, 70000", "LITENC: Operand 1 of instruction 's_movk_i32' must be specified as a literal constant, however this encoding cannot accommodate a literal."},
+      {4, "s_load_dword s0, s[2:3], 1.5", "LITENC: Operand 2 of instruction 's_load_dword' must be specified as a literal constant, however this encoding cannot accommodate a literal."},
       {4, "ds_read_b32 v0, s1", "NOTGPR: Operand 1 of instruction 'ds_read_b32' not a vgpr source."},
       {4, "s_mov_b32 s0, v1", "NOTGPR: Operand 1 of instruction 's_mov_b32' not a sgpr source."},
       {4, "s_nop s0", "NOTINT: Operand 0 of instruction 's_nop' must be an integer."},
