@@ -41,10 +41,16 @@ std::string host::printfFormat(std::string_view format) {
       }
       continue;
     }
-    std::string one = "%" + std::string(flags);
-    if (std::string_view("diouxX").find(rest[0]) != rest.npos) one += length == "l" ? "ll" : length == "hl" ? "" : length;
-    one += rest[0];
-    for (unsigned i = 0; i < width; ++i) out += (i ? "," : "") + one;
+    std::string conversion(1, rest[0]);
+    if (std::string_view("diouxX").find(rest[0]) != rest.npos)
+      conversion.insert(0, length == "l" ? "ll" : length == "hl" ? "" : length);
+    out += "%" + std::string(flags) + conversion;
+    std::string later;                 // "%*v2d" gets its width once: the first part takes it
+    for (const char c : flags) {
+      if (c != '*') later += c;
+      else if (!later.empty() && later.back() == '.') later.pop_back();
+    }
+    for (unsigned i = 1; i < width; ++i) out += ",%" + later + conversion;
     format = rest.substr(1);
   }
   return out;

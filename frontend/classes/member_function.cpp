@@ -541,6 +541,8 @@ static symbol* function_to_define(const decl_parse_state& state, const locator& 
 bool define_member_function(decl_parse_state& state, locator& name, declarator_params& params) {
   traced t(3, "define_member_function");
   const bool is_definition = state.is_file_scope && body_follows(state);
+  const bool is_instance = scopes.instantiation_context >= 0;            // its template has the message
+  if (!is_instance || !opt.parse_templates) report_missing_return_type(state, name);
   symbol* declared = named_functions(state, name);
   const bool specializes = declared && declared->kind == sk_member_function && declared->routine->is_specialization;
   if (specializes && state.written_storage_class == sc_static)

@@ -196,7 +196,11 @@ void macro(option_id id, bool, const char* text) {
 
 // Opened at once, so that it also gets what is wrong with the options behind it. The first one counts.
 void error_output(option_id, bool, const char* text) {
-  if (diag.error_output_file == stderr) diag.error_output_file = open_listing(text, msg_word_error);
+  if (diag.error_output_file != stderr) return;
+  if (command_line.last_argument != command_line.source_argument)
+    opt.primary_source_file_name = *command_line.source_argument;        // which mustn't be written over
+  diag.error_output_file = open_listing(text, msg_word_error);
+  opt.primary_source_file_name = nullptr;
 }
 
 void preinclude(option_id id, bool, const char* text) {
@@ -396,6 +400,7 @@ void process_command_line(int argc, const char* const* argv) {
   for (int portability_remark : {1260, 1636}) set_diagnostic_severity(portability_remark, sev_remark, true);
   for (int portability_check : {1376, 1377, 1378}) set_diagnostic_severity(portability_check, sev_none, true);
 
+  command_line.source_argument = argv + argc - 1;
   read_options(argc, argv);
   resolve_language_modes();
   complete_include_search();

@@ -47,6 +47,7 @@ struct command_line_state {
   std::string module_file_name;        // empty: the module only goes to the caller
   const char* option_argument = nullptr;
   const char* const* last_argument = nullptr; // element of the option just read, or of its argument
+  const char* const* source_argument = nullptr; // element that must be the source: the last
   int option_index = 1;                // next element to read
   const char* option_cursor = nullptr; // next letter of a cluster
 };

@@ -669,7 +669,7 @@ void name_unit(il_scope* file_scope) {
     return is_for_all;
   };
   for (size_t region = 2; region < regions.table.size(); ++region) {
-    const il_scope* body = regions.table[region].scope;
+    const il_scope* body = body_in_region(int32_t(region));              // a precompiled header's is read now
     const il_routine* r = body ? body->assoc_routine : nullptr;
     if (r && r->storage_class != sc_static && !r->may_be_repeated && !r->is_weak && name_by(r, iek_routine)) return;
   }

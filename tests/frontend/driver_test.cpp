@@ -74,6 +74,15 @@ TEST(Run, FullOutput) {
   unlink(source.c_str());
 }
 
+// Messages may go to a file before the source is opened, but not over it.
+TEST(Run, MessagesForTheSourceItself) {
+  const std::string source = "/tmp/fe_own_" + std::to_string(getpid()) + ".cl", option = "--error_output=" + source;
+  std::ofstream(source) << "int a;\n";
+  EXPECT_EQ(run({option.c_str(), source.c_str()}).first, 4);
+  EXPECT_EQ(run({"-P", source.c_str()}), std::make_pair(0, std::string("int a;\n")));
+  unlink(source.c_str());
+}
+
 struct HostFiles : FrontEnd {};
 
 TEST_F(HostFiles, ReasonsForAFailedOpen) {

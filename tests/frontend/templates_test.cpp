@@ -1021,6 +1021,15 @@ TEST(Templates, MembersDefinedOutside) {
           template <class T> explicit A<T>::A(int) { }
           template <class T> friend void A<T>::g() { }
           template <class T> static void A<T>::h() { })", "2:242 3:774 4:242 5:80"},
+      {R"(template <class T> struct A { int f(); ~A(); template <class U> void g(U); struct B { void h(); }; }; struct C { int f(); };
+          template <class T> A<T>::f() { return 1; }
+          C::f() { return A<C>().f(); } template <class T> A<T>::~A() { }
+          struct D { template <class T> friend A<T>::A(); template <class T> friend struct A<T>::B; template <class T> friend int A<T>::f();
+            template <class T> template <class U> friend void A<T>::g(U); template <class T> friend void A<T>::B::h();
+            template <class T> friend int A<T>::none();
+            template <class T> friend int A<T>::f(int);
+            template <class T> friend struct A<T>::None; };)",
+       "2:263 3:263 6:745 7:150 8:745"},
       {"template <class T> struct A { template <class U> T f(U); };\n"  // the body is read
        "template <class X> template <class Y> X A<X>::f(Y y) { return unknown; }\nint i = A<int>().f(1);",
        "2:20"},
