@@ -118,6 +118,7 @@ void enter_tag(il_type* type, symbol_kind kind, tag_reference& tag, const source
   link_entity_to_symbol(type, s);
   note_class_member(s);
   add_to_type_list(type, scopes.decl_scope_index);
+  if (!tag.has_body) record_symbol_declaration(su_declaration, s, tag.name.position);
 }
 
 // "struct" alone, or a name that is none.
@@ -445,6 +446,12 @@ static void warn_of_definition_at_end_of_file(const source_position& end) {
     warning_at(msg_definition_without_semicolon_at_end, end);
 }
 
+// `struct A;` declares A, `struct A *p;` mentions it.
+static void record_mention(symbol* known, const tag_reference& tag) {
+  if (tag.stands_alone) record_symbol_declaration(su_declaration, known, tag.name.position);
+  else record_symbol_reference(su_reference, known, tag.name.position, false);
+}
+
 // struct A { class B; private: class B { }; };
 static void take_access(il_type& defined, const tag_reference& tag) {
   if (!defined.symbol->is_class_member || tag.name.is_qualified) return;
@@ -546,7 +553,7 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
   if (found) {
     type = found->type;
     if (type->is_interface != is_interface) check_interface_mark(*type, is_interface, tag);
-    if (!tag.has_body && !tag.stands_alone) record_symbol_reference(su_reference, found, tag.name.position, false);
+    if (!tag.has_body) record_mention(found, tag);
   } else {
     type = alloc_type(written);
     type->is_interface = is_interface;
@@ -846,7 +853,7 @@ il_type* enum_specifier(uint32_t options, decl_parse_state& state, bool may_stan
     type = found->type;
     if (is_error_type(type)) return type;                // enum T::E, and nobody knows T yet
     if (tag.has_body) take_access(*type, tag);
-    if (!tag.has_body && !tag.stands_alone) record_symbol_reference(su_reference, found, tag.name.position, false);
+    if (!tag.has_body) record_mention(found, tag);
   } else {
     type = alloc_type(tk_integer);
     type->integer_kind = ik_int;

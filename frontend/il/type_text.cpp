@@ -15,6 +15,7 @@
 #include "frontend/il/sized_type.h"
 #include "frontend/il/stmt.h"
 #include "frontend/il/text.h"
+#include "frontend/symbols/symbol.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
@@ -449,6 +450,12 @@ void entity_name_to_text(const source_corresp* entity, il_entry_kind kind, text_
   entry_name_to_text(entity, kind, out);
 }
 
+// Its class or namespace may be gone from the program while some class is still told by it.
+static void template_name_to_text(const il_template& named, text_output_control& out) {
+  scope_qualifier_to_text(home_of_symbol(named.symbol), out);
+  entry_name_to_text(&named, iek_template, out);
+}
+
 // A name that doubles with each level would never end.
 constexpr size_t kLongestTypeText = 10000;
 
@@ -461,7 +468,7 @@ void template_args_to_text(const il_template_arg* args, const il_template_arg* e
     }
     if (arg->kind == tak_type) type_to_text(arg->type, out);
     else if (arg->kind == tak_nontype) template_constant_to_text(arg->constant, out);
-    else if (arg->kind == tak_template) entity_name_to_text(arg->assoc_template, iek_template, out);
+    else if (arg->kind == tak_template) template_name_to_text(*arg->assoc_template, out);
     if (arg->is_pack_expansion) out.text += "...";
   }
 }

@@ -204,6 +204,7 @@ void read_class_instance(template_instance& instance) {
     token_replay tokens(source.tokens);
     s->type->kind = source.class_kind;
     s->is_defined = true;
+    if (!instance.is_check) record_symbol_declaration(su_definition, s, s->position);
     scan_attributes_of_definition(s->type);
     decl_parse_state state{};
     templates.open_instances.push_back({s->type, source.tokens.first, scopes.instantiation_context});

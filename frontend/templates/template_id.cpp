@@ -19,6 +19,7 @@
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/alias_template.h"
 #include "frontend/templates/class_template.h"
@@ -524,7 +525,10 @@ symbol* find_template_class(template_symbol_supplement& of, template_args args, 
   il_type* type = instance.instance_symbol->type;
   type->is_nonreal = is_unknown || of.is_stand_in || depends_on_parameters(args);
   type->is_local |= is_unknown;
-  if (!type->is_nonreal) type->parent_scope->types.append(type);
+  if (!type->is_nonreal) {
+    type->parent_scope->types.append(type);
+    record_symbol_declaration(su_declaration, type->symbol, type->symbol->position);
+  }
   of.instances.emplace(hash, &instance);
   return instance.instance_symbol;
 }
