@@ -72,12 +72,12 @@ void pop_visibility() {
   if (!stack.empty()) stack.pop_back();
 }
 
-void scan_body(const scope_opening& opening, uint8_t visibility) {
+void scan_body(const scope_opening* opening, uint8_t visibility) {      // null: it declares for the scope around it
   nesting_level guard;
   if (visibility) attributes.ELF_visibility_stack.push_back(visibility | attribute_state::kOfNamespace);
-  push_scope(opening);
+  if (opening) push_scope(*opening);
   scan_declarations();
-  pop_scope();
+  if (opening) pop_scope();
   if (visibility) pop_visibility();
   declaration_end end(true);
   required_token(tok_rbrace, msg_exp_rbrace);
@@ -101,6 +101,8 @@ void namespace_definition(locator& name, bool is_inline, uint8_t visibility) {
     return skip_declaration();
   }
   cannot_bind_to_curr_construct();
+  const bool is_std = !name.is_error && !strcmp(name.header->name, "std");
+  if (opt.ignore_std && is_std && scopes.decl_scope_index == file_scope_index) return scan_body(nullptr, visibility);
   symbol* known = declared_here(name);
   if (known && (known->kind != sk_namespace || known->assoc_namespace->is_alias)) {
     error_at(msg_id_already_declared, name.position, name.header->name);
@@ -118,7 +120,7 @@ void namespace_definition(locator& name, bool is_inline, uint8_t visibility) {
   record_symbol_declaration(su_definition, known, name.position);
   opening.assoc_namespace->is_inline |= is_inline;
   if (is_inline || name.header == unnamed_namespace_symbol_header()) add_using_directive(opening.assoc_namespace);
-  scan_body(opening, visibility);
+  scan_body(&opening, visibility);
 }
 
 void namespace_alias(locator& name) {  // behind the "="

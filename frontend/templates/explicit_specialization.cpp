@@ -265,8 +265,9 @@ bool forget_definition(template_symbol_supplement& of, const source_position& at
 }
 
 bool specializes_without_header(symbol* s, const source_position& at) {
-  const bool is_old_dialect = opt.microsoft_mode || opt.cfront_2_1_mode || opt.cfront_3_0_mode;
-  if (opt.old_specializations && is_old_dialect) {
+  const bool is_visual_2003 = opt.microsoft_mode && opt.microsoft_version >= 1310 && opt.microsoft_version < 1400;
+  const bool defines_member = s->is_class_member && (lex.curr_token == tok_lbrace || lex.curr_token == tok_colon);
+  if (opt.old_specializations || (is_visual_2003 && defines_member)) {
     if (template_instance* instance = instance_named(s)) instance->is_specialized = true;
     else specialize_member(s, at);
     return true;

@@ -87,7 +87,8 @@ TEST(RareForms, ClassesThatAreDefinedElsewhere) {
       {"",
        "template<int> struct A { struct B; }; template<> struct A<0>::B { static const int n = 1; void f(); struct C { "
        "void g(); }; }; const int A<0>::B::n; void A<0>::B::f() { } void A<0>::B::C::g() { }"},
-      {"1:798", "template<int> struct A { struct B { void f(); }; }; void A<0>::B::f() { }"},
+      {"1:798", "template<int> struct A { struct B { void f(); }; }; void A<0>::B::f() { }",
+       "--no_old_specializations"},
   });
 }
 

@@ -263,7 +263,8 @@ TEST(RefusedClasses, DefinitionsOutside) {
           static void A::f() { }
           A::A() { }
           void C<int>::f() { })",
-       "2:249 3:301 4:301 5:395 6:80 7:336 8:798"},
+       "2:249 3:301 4:301 5:395 6:80 7:336 8:798",
+       {"--no_old_specializations"}},
       {R"(struct A { int x; }; struct B { B(int); }; struct C { C(C &); };
           A::A(const A &) { }
           A::A(int) { }

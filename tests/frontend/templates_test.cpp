@@ -158,7 +158,13 @@ TEST(Templates, InstancesAndDeduction) {
 
 TEST(Templates, SpecialisationsInstantiationsAndDepth) {
   check_cplusplus({
-      {"template <class T> struct B { };\nstruct B<int> { int i; }; struct B<long>; template <> struct B<char> { };", "2:798"},
+      {"template <class T> struct B { };\nstruct B<int> { int i; }; struct B<long>; template <> struct B<char> { };", "2:798",
+       {"--no_old_specializations"}},
+      {"template <class T> struct A { T f(); static int i; }; struct A<int> { char c[7]; }; char A<char>::f() { return 1; }\n"
+       "int A<char>::i = 2; " IS("sizeof(A<int>) == 7"),
+       ""},
+      {"template <class T> struct A { T f(); static int i; }; char A<char>::f() { return 1; }\nint A<char>::i = 2;", "2:798",
+       {"--microsoft_version=1310"}},
       {"template <int N> struct F { enum { v = F<N - 1>::v + F<N - 2>::v }; };\n"
        "template <> struct F<1> { enum { v = 1 }; }; template <> struct F<0> { enum { v = 0 }; };\n" IS(
            "F<40>::v == 102334155"),
