@@ -357,7 +357,8 @@ bool tk4_assembler::NeedsLongForm() {
     if (Matches(modifier, "vop3")) needed |= Flag(modifier, "vop3");
     if (!target_.Lacks16BitSupport() && Matches(modifier, "high")) needed |= Flag(modifier, "high");
     if (Matches(modifier, "clamp")) clamps |= Flag(modifier, "clamp");
-    if (Matches(modifier, "mul") > 0 || Matches(modifier, "div") > 0) scales |= Scale(modifier) != 0;
+    if (Matches(modifier, "mul") > 0) scales |= Int(modifier, 1, 4) != 1;
+    if (Matches(modifier, "div") > 0) scales |= Int(modifier, 1, 2) != 1;
   }
   const bool scalarParts = HasScalarParts();
   const bool clampsParts = secondKind_ == Parts && !(scalarParts && inst_.format == HwFormat::VOPC);
@@ -410,7 +411,7 @@ void tk4_assembler::ShortVector() {
   auto source = [&](uint32_t registers, fld::Field isScalar) {
     if (!scalars && IsNumber(next)) Number(next, registers, 0);       // a literal has no room
     if (!scalars) return Vector(next++, registers, more);
-    const uint32_t code = Source(next++, registers, more | Vectors);
+    const uint32_t code = Source(next++, registers, more | Vectors | LdsDirect);
     PutSecond(isScalar, code < HwFirstVector);
     return code & 255;
   };
