@@ -72,8 +72,11 @@ void define_gnu_macros() {
       std::to_string(major) + "." + std::to_string(minor) + (patch ? "." + std::to_string(patch) : "");
   define("__VERSION__", "\"TAV " + std::string(opt.gnu_c_mode ? "gcc" : "g++") + " " + version + " mode\"", kProtected);
   if (v >= 40400) {
-    define("__CHAR16_TYPE__", integer_kind_name(target.char16_t_int_kind), kProtected);
-    define("__CHAR32_TYPE__", integer_kind_name(target.char32_t_int_kind), kProtected);
+    auto name = [](integer_kind kind) {                  // "ushort" is a word of OpenCL alone
+      return opt.opencl_level ? integer_kind_name(kind) : std::string("unsigned ") + (integer_kind_name(kind) + 1);
+    };
+    define("__CHAR16_TYPE__", name(target.char16_t_int_kind), kProtected);
+    define("__CHAR32_TYPE__", name(target.char32_t_int_kind), kProtected);
   }
 }
 
