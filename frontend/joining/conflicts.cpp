@@ -77,7 +77,8 @@ static std::set<std::string> members_of(const il_type* type) {
     copies.insert(function->next_copy);
     if (!function->is_compiler_generated && !function->template_args && !copies.count(function))
       add(overload_name(function), function,
-          function->is_virtual + 2 * function->is_explicit_ctor + 4 * function->is_pure_virtual);
+          function->is_virtual + 2 * function->is_explicit_ctor + 4 * function->is_pure_virtual +
+              8 * function->virtual_function_number);
   }
   for (const il_variable* variable = scope ? scope->variables.first : nullptr; variable; variable = variable->next)
     add(linker_name(variable, iek_variable), variable);

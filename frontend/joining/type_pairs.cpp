@@ -39,6 +39,7 @@ void type_pairs::refute(uint32_t first) {
     open.pop_back();
     if (p.is_refuted) continue;
     p.is_refuted = true;
+    for (uint32_t dependent : p.dependents) pairs_[dependent].differs |= is_tag(p.type) && is_unnamed(p.type);
     open.insert(open.end(), p.dependents.begin(), p.dependents.end());
   }
 }

@@ -14,7 +14,7 @@ class type_pairs {
  public:
   struct pair {
     il_type *type, *partner;
-    bool is_refuted, differs;            // differs: by itself, not because of the types that its members have
+    bool is_refuted, differs;            // differs: by itself, not because of a named type that a member has
     std::vector<uint32_t> dependents;
   };
 
