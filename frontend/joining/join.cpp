@@ -85,8 +85,10 @@ void open(void* entry) { prefix_of(entry).merging = true; }
 
 enum definition_rank { declared, defined_for_this_unit, defined };  // a definition that other units may not have
 
+template <class Entity> bool is_alias(const Entity* entity) { return entity->alias_target && !entity->is_weakref; }
+
 definition_rank rank_of(const il_routine* routine) {
-  if (!routine->body_region) return declared;
+  if (!routine->body_region && !is_alias(routine)) return declared;
   const bool is_inline_definition =
       !is_cplusplus() && routine->is_inline && opt.c99_inlining && routine->storage_class != sc_extern;
   return is_inline_definition || routine->may_be_repeated || routine->is_weak || routine->is_def_for_inlining_only
@@ -96,7 +98,7 @@ definition_rank rank_of(const il_routine* routine) {
 
 definition_rank rank_of(const il_variable* variable) {
   if (variable->is_member_constant && variable->storage_class == sc_extern) return declared;  // with its value
-  if (variable->init_kind == initk_none) {
+  if (variable->init_kind == initk_none && !is_alias(variable)) {
     if (variable->storage_class != sc_unspecified) return declared;
     if (!is_cplusplus()) return defined_for_this_unit;   // a tentative definition
   }
