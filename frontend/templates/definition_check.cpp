@@ -347,24 +347,29 @@ defined_member find_defined_member(const template_symbol_supplement& of, const o
   token_replay replay(tokens);
   function_declaration f;
   push_scopes_of_member(of, definition, class_type);
-  source_position strange_end{}, untyped_name{};
+  source_position strange_end{};
   {
     const pattern_reading pattern(definition.inner);
     scan_function_declaration(f, true);
     if (!is_complete(f)) strange_end = lex.curr_token_position;
-    const bool is_function = is_function_type(f.state.declared_type);
-    if (is_function && !f.state.has_type_specifier && !f.state.has_specifier_error) untyped_name = f.name.position;
     free_param_ids(f.params);
   }
-  if (trial.has_failed() || type_contains_error(f.state.declared_type)) return {nullptr, true, false, {}, {}};
-  il_type* type = is_function_type(f.state.declared_type) ? skip_typerefs(f.state.declared_type) : f.state.declared_type;
-  bool is_unknown = false;
+  if (trial.has_failed() || type_contains_error(f.state.declared_type)) return {nullptr, true};
+  const bool is_function = is_function_type(f.state.declared_type);
+  il_type* type = is_function ? skip_typerefs(f.state.declared_type) : f.state.declared_type;
+  defined_member found{nullptr, false, false, strange_end, type, f.name.position,
+                       is_function && !f.state.has_type_specifier && !f.state.has_specifier_error};
   for (symbol* s : declarations_named(class_type, name)) {
     const meaning_of_declaration meaning = compare_with_member(s, definition.inner, type);
-    if (meaning == md_same) return {s, false, is_defined_in_class(s), strange_end, untyped_name};
-    is_unknown |= meaning == md_unknown;
+    if (meaning == md_same) {
+      found.declared = s;
+      found.has_body = is_defined_in_class(s);
+      found.is_unknown = false;
+      break;
+    }
+    found.is_unknown |= meaning == md_unknown;
   }
-  return {nullptr, is_unknown, false, strange_end, untyped_name};
+  return found;
 }
 
 void check_outside_function(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,

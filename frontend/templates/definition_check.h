@@ -26,7 +26,9 @@ struct defined_member {
   const symbol* declared;
   bool is_unknown, has_body;           // unknown: T may decide which one it is
   source_position strange_end;         // of what shouldn't stand behind the declaration
-  source_position untyped_name;        // of a function that names no type to return
+  const il_type* type;                 // of the definition
+  source_position name_position;
+  bool is_untyped;                     // a function that names no type to return
 };
 defined_member find_defined_member(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
                                    const symbol_header* name, const token_cache& tokens);

@@ -5,6 +5,7 @@
 
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
+#include "frontend/declarations/exception_spec.h"
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -482,7 +483,7 @@ bool defines_declared_member(template_symbol_supplement& of, const outside_membe
   const defined_member member = find_defined_member(of, definition, compared, name.member, plain);
   if (!member.declared && !member.is_unknown) return error_at(msg_not_compatible_with_previous_decl, at, named), false;
   if (member.strange_end) return error_at(msg_exp_semicolon, member.strange_end), false;
-  if (member.untyped_name) report_missing_type_specifier(member.untyped_name, integer_type(ik_int), {true});
+  if (member.is_untyped) report_missing_type_specifier(member.name_position, integer_type(ik_int), {true});
   const bool is_only_one = named->kind != sk_overloaded_function && named != checked->symbol;
   const symbol* declared = member.declared ? member.declared : is_only_one ? named : nullptr;
   if (!declared) return true;
@@ -492,7 +493,10 @@ bool defines_declared_member(template_symbol_supplement& of, const outside_membe
   if (is_repeated)
     return error_at(member.has_body ? msg_function_redefinition : msg_already_defined, at, named), false;
   of.defined_members.push_back(declared->position);
-  return true;
+  const uint32_t errors = diag.error_count;
+  if (member.declared && is_function_type(member.type))
+    check_exception_spec(member.type, member.declared, member.name_position);
+  return diag.error_count == errors;   // else each instance would say it again
 }
 
 // Of a specifier that the class alone may give. None: it may stand here.
@@ -534,7 +538,7 @@ bool has_befriended_member(template_symbol_supplement& of, const outside_member&
   const source_position at = member.tokens.first->position;
   il_type* checked = class_in_path(of, member, false);
   if (!checked || is_special_member(checked, name.member)) return true;
-  if (name.is_class && own_class_member(checked, name.member)) return true;
+  if (name.is_enum || (name.is_class && own_class_member(checked, name.member))) return true;
   if (!fits_declaration(checked, name, member, at)) return false;
   il_type* compared = name.is_class ? nullptr : class_in_path(of, member, true);
   if (!compared) return true;

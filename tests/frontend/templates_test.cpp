@@ -1036,6 +1036,13 @@ TEST(Templates, MembersDefinedOutside) {
             template <class T> friend int A<T>::f(int);
             template <class T> friend struct A<T>::None; };)",
        "2:263 3:263 6:745 7:150 8:745"},
+      {R"(template <class T> struct A { A(int) throw(T); void f() throw(int); void g(); void h() throw(); void i() throw(T, int); template <class U> void j(U) throw(U); };
+          template <class T> A<T>::A(int) throw(T *) { }
+          template <class T> void A<T>::f() throw(char) { }
+          template <class T> void A<T>::g() throw(T) { }
+          template <class T> void A<T>::h() { }
+          template <class S> void A<S>::i() throw(int, S) { } template <class T> template <class V> void A<T>::j(V) throw(V) { }
+          template struct A<char>;)", "2:539 3:539 4:539 5:544", {"--exceptions"}},
       {"template <class T> struct A { template <class U> T f(U); };\n"  // the body is read
        "template <class X> template <class Y> X A<X>::f(Y y) { return unknown; }\nint i = A<int>().f(1);",
        "2:20"},
