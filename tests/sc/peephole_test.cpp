@@ -58,12 +58,13 @@ const std::set<std::string> kNotProven = {
     // drawings/geometry
     "PatternEmitCutToEmitThenCut"};
 
-// Which NaN it is doesn't count: these take signs from a factor to another one, or from a product to a factor, or leave
-// a signaling one as it is. So do all that see halves come back.
+// Which NaN it is doesn't count: these take signs from a factor to another one, or from a product to a factor, leave
+// a signaling one as it is, or let two factors change places later on. So do all that see halves come back.
 const std::set<std::string> kChangeNans = {"PatternMulAddToMadF",           "PatternMadNegToMad",
                                            "PatternMulNegImmToMulImm",      "PatternMulAbsAbsToMul",
                                            "PatternMul64AbsAbsToMul64",     "PatternCndmask1m1MulToCndmask",
-                                           "PatternCndmaskm11MulToCndmask", "PatternCvtf16f32Cvtf32f16ToAnd"};
+                                           "PatternCndmaskm11MulToCndmask", "PatternCvtf16f32Cvtf32f16ToAnd",
+                                           "PatternMul32by1MadToMad"};
 bool ChangesNans(const std::string& rule) { return kChangeNans.count(rule) || !rule.find("PatternCvtpkrtz"); }
 void MakePlainNan(uint32_t bytes, uint32_t* value) {
   if (bytes == 2) {
