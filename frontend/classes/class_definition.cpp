@@ -121,6 +121,74 @@ void promote_members(il_type* anonymous, symbol* object, il_type* around) {
   }
 }
 
+// "union { ... };", or "U;" for a union that has the name U: GNU's and Microsoft's C++ take it.
+bool is_anonymous_union(const decl_parse_state& state) {
+  if (state.defines_type) return skip_typerefs(state.specifier_type)->prints_as_unnamed;
+  const il_type* t = state.specifier_type;
+  while (t->kind == tk_typeref && !t->name) t = t->referenced_type;
+  return t->kind == tk_typeref && !state.is_friend && is_cplusplus() && (opt.gnu_cplusplus_mode || opt.microsoft_mode);
+}
+
+void hold_anonymous_object(il_field* field, symbol* object, il_type* around) {
+  object->field = field;
+  link_entity_to_symbol(field, object);
+  set_parent_class_of_symbol(object, field, around);
+  field->name = nullptr;
+  il_type* type = skip_typerefs(field->type);
+  type->class_supplement->anonymous_kind = 2;
+  type->class_supplement->anonymous_field = field;
+}
+
+// U's members are found where "U;" stands as well, so the object has a type of its own that is like U.
+il_type* copy_of_class(const il_type* original, const source_position& at) {
+  il_type* type = alloc_type(original->kind);
+  symbol* s = make_unnamed_tag_symbol(original->symbol->kind, at);
+  s->type = type;
+  s->is_defined = type->prints_as_unnamed = true;
+  link_entity_to_symbol(type, s);
+  note_class_member(s);
+  add_to_type_list(type, scopes.decl_scope_index);
+  type->pack_alignment = original->pack_alignment;
+  type->has_const_member = original->has_const_member;
+  type->has_volatile_member = original->has_volatile_member;
+  type->has_mutable_member = original->has_mutable_member;
+  type->has_non_class_data = original->has_non_class_data;
+  open_class in(type);
+  scope_opening opening{sck_class};
+  opening.type = type;
+  type->class_supplement->class_scope = push_scope(opening);
+  for (const il_field* f = original->first_field; f; f = f->next) {
+    il_field* field = alloc_field();
+    *field = *f;
+    field->next = nullptr;
+    (in.last_field ? in.last_field->next : type->first_field) = field;
+    in.last_field = field;
+    if (f->is_anon_parent_object) {
+      field->type = copy_of_class(skip_typerefs(f->type), at);
+      symbol* object = make_anonymous_parent_object_symbol(sk_field, at, scopes.top().number);
+      hold_anonymous_object(field, object, type);
+      promote_members(field->type, object, type);
+    } else if (f->symbol) {
+      symbol* member = enter_copy_of_symbol(f->symbol, scopes.scope_depth);
+      member->field = field;
+      member->anonymous_parent = nullptr;
+      link_entity_to_symbol(field, member);
+      set_parent_class_of_symbol(member, field, type);
+    }
+  }
+  finish_special_members(in);
+  pop_scope();
+  do_class_layout(type);
+  return type;
+}
+
+void give_type_of_its_own(decl_parse_state& state) {
+  if (state.defines_type) return;
+  const il_type* named = skip_typerefs(state.specifier_type);
+  check_anonymous_members(named);
+  state.specifier_type = make_qualified_type(copy_of_class(named, state.start), own_qualifiers(state.specifier_type));
+}
+
 class member_scanner {
  public:
   explicit member_scanner(open_class& in) : in_(in), class_(in.class_type) {}
@@ -652,8 +720,9 @@ class member_scanner {
 
   void scan_without_declarator(decl_parse_state& state) {
     if (state.has_specifier_error) return;
-    bool is_anonymous = state.written_storage_class == sc_unspecified && state.defines_type &&
-                        is_class_type(state.specifier_type) && skip_typerefs(state.specifier_type)->prints_as_unnamed;
+    const bool is_anonymous = state.written_storage_class == sc_unspecified &&
+                              is_class_type(state.specifier_type) && is_anonymous_union(state) &&
+                              (state.defines_type || is_union_type(state.specifier_type));
     if (is_anonymous) return declare_anonymous_member(state);
     if (state.is_mutable) error_at(msg_mutable_not_allowed, state.specifiers_start);
     if (state.is_friend) return declare_friend_class(in_, state);
@@ -697,17 +766,13 @@ class member_scanner {
                  state.start);
       if (!keeps) state.specifier_type = skip_typerefs(state.specifier_type);
     }
+    give_type_of_its_own(state);
     il_field* field = alloc_field();
     field->type = state.specifier_type;
     field->is_anon_parent_object = true;
     symbol* object = make_anonymous_parent_object_symbol(sk_field, state.start, scopes.top().number);
-    object->field = field;
-    link_entity_to_symbol(field, object);
-    set_parent_class_of_symbol(object, field, class_);
-    field->name = nullptr;
+    hold_anonymous_object(field, object, class_);
     il_type* type = skip_typerefs(state.specifier_type);
-    type->class_supplement->anonymous_kind = 2;
-    type->class_supplement->anonymous_field = field;
     has_named_member_ |= type->first_field != nullptr;
     finish(state, field);
     if (is_cplusplus()) check_anonymous_members(type);
@@ -725,7 +790,8 @@ class member_scanner {
 
 } // namespace
 
-void declare_anonymous_union(decl_parse_state& state) {
+bool declare_anonymous_union(decl_parse_state& state) {
+  if (!is_union_type(state.specifier_type) || !is_anonymous_union(state)) return false;
   const bool is_outside = is_namespace_kind(scopes.stack[scopes.decl_scope_index].kind);
   storage_class storage = state.written_storage_class;
   if (storage == sc_extern || (is_outside && storage == sc_unspecified))
@@ -741,6 +807,7 @@ void declare_anonymous_union(decl_parse_state& state) {
     if (!keeps)
       state.specifier_type = make_qualified_type(skip_typerefs(state.specifier_type), address_space_qualifier(space));
   }
+  give_type_of_its_own(state);
   symbol* object = make_anonymous_parent_object_symbol(sk_variable, state.start, scopes.top().number);
   il_variable* variable = object->variable = make_variable(state.specifier_type, storage, scopes.decl_scope_index);
   link_entity_to_symbol(variable, object);
@@ -752,6 +819,7 @@ void declare_anonymous_union(decl_parse_state& state) {
   type->class_supplement->anonymous_kind = 1;
   check_anonymous_members(type);
   promote_members(type, object, nullptr);
+  return true;
 }
 
 // class-definition: class-bases? '{' members '}' attributes?

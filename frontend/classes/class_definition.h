@@ -8,7 +8,8 @@ namespace fe {
 // False: an error.
 bool scan_class_definition(il_type* class_type, decl_parse_state& state);
 
-// `union { int a; float b; };` outside classes: an unnamed variable, whose members are found where it stands.
-void declare_anonymous_union(decl_parse_state& state);
+// `union { int a; float b; };` outside classes: an unnamed variable, whose members are found where it stands. False:
+// the specifiers are no such union.
+bool declare_anonymous_union(decl_parse_state& state);
 
 } // namespace fe

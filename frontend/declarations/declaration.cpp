@@ -167,9 +167,7 @@ bool is_tag(const il_type* type) { return is_class_type(type) || is_enum_type(ty
 
 void check_lone_specifiers(decl_parse_state& state) {
   bool declares_tag = state.declares_something;
-  if (is_cplusplus() && state.defines_type && state.written_storage_class != sc_typedef &&
-      is_union_type(state.specifier_type) && skip_typerefs(state.specifier_type)->prints_as_unnamed)
-    return declare_anonymous_union(state);
+  if (is_cplusplus() && state.written_storage_class != sc_typedef && declare_anonymous_union(state)) return;
   if (state.is_kr_parameter) {
     if ((declares_tag || state.defines_type) && opt.source_dialect != dialect_old_c)
       diag_at(strict_error_or(sev_warning), msg_decl_should_be_of_param, state.start);
