@@ -368,6 +368,11 @@ class layout {
 
 } // namespace
 
+static bool has_explicit_alignment(const il_type* type) {
+  while (type->kind == tk_typeref && !type->has_explicit_alignment) type = type->referenced_type;
+  return type->has_explicit_alignment;
+}
+
 uint32_t field_alignment(il_field* field, const il_type* class_type, bool for_alignof) {
   uint32_t natural = type_alignment(field->type), alignment = natural;
   bool is_packed = field->is_packed || class_type->is_packed;
@@ -376,6 +381,7 @@ uint32_t field_alignment(il_field* field, const il_type* class_type, bool for_al
   else if (field->declared_alignment && field->declared_alignment < natural && !for_alignof)
     warning_at(msg_alignment_reduction_ignored, field->symbol ? field->symbol->position : error_position);
   alignment = std::max<uint32_t>(alignment, field->declared_alignment);
+  if (opt.microsoft_mode && (field->declared_alignment || has_explicit_alignment(field->type))) return alignment;
   if (!class_type->pack_alignment || class_type->pack_alignment >= alignment) return alignment;
   const il_type* object = is_packed ? nullptr : unpackable_class(field->type);
   if (!object) return class_type->pack_alignment;

@@ -22,6 +22,7 @@
 #include "frontend/lexer/token.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/templates/pattern.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/type_test.h"
 
@@ -262,6 +263,11 @@ class argument_scanner {
 
   // constant-argument: constant-expression
   void scan_constant() {
+    if (in_pattern()) {
+      stop_token_set end = lex.stop_tokens.back();
+      end.counts[tok_comma] = 1;
+      if (scan_pattern_constant(end)) return disable(attribute_);        // the instance has a value there
+    }
     il_attribute_arg* arg = append(aak_constant);
     il_constant value{};
     scan_integral_constant_expression(value);

@@ -23,6 +23,7 @@
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/opencl/work_group_size.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/scopes/using_directive.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
@@ -115,13 +116,17 @@ void no_effect(attribute_use&) {}
 
 // An object's alignment belongs to its type.
 static void align_type(il_type*& type, uint8_t bytes, const attribute_use& use) {
-  if (bytes <= type_alignment(type)) return;
+  if (bytes == type_alignment(type)) return;
   type = make_attributed_type(type, use);
   type->alignment = bytes;
   type->has_explicit_alignment = true;
 }
 
 void set_alignment(attribute_use& use) {
+  constexpr uint32_t kFirstOfFunctions = 40300;
+  const bool is_gnu = use.attribute->family == afm_gnu;
+  if (use.kind == iek_routine && is_gnu && opt.gnu_version < kFirstOfFunctions)
+    return refuse(sev_error, msg_wrong_entity_for_attribute, use);
   int64_t alignment = target.largest_default_alignment;
   if (const il_attribute_arg* arg = use.arg(0)) {
     if (!get_attribute_int_arg(use, arg, 0, INT64_MAX, alignment) || !alignment) return;
@@ -130,7 +135,9 @@ void set_alignment(attribute_use& use) {
   uint8_t bytes = uint8_t(alignment);
   switch (use.kind) {
     case iek_field: use.field->declared_alignment = bytes; break;
-    case iek_variable: align_type(use.variable->type, bytes, use); break;
+    case iek_variable:
+      if (is_gnu || bytes > type_alignment(use.variable->type)) align_type(use.variable->type, bytes, use);
+      break;
     case iek_type: {
       const bool is_declspec = use.attribute->family == afm_declspec;
       if (is_declspec && use.type->kind == tk_integer && use.in_tag())
@@ -187,6 +194,8 @@ void set_packed(attribute_use& use) {
 }
 
 void set_may_alias(attribute_use& use) {
+  if (!use.in_tag() && (is_class_kind(use.type->kind) || (use.type->kind == tk_integer && use.type->is_enum)))
+    return refuse(sev_error, msg_wrong_entity_for_attribute, use);   // others use it without
   if (!use.in_tag() && use.type->kind != tk_routine) use.type = make_attributed_type(use.type, use);
   use.type->may_alias = true;
 }
@@ -196,12 +205,15 @@ bool check_transparent_union(const il_type* type, const source_position& at) {
   const il_field* first = type->first_field;
   if (!first) return false;
   const il_type* first_type = skip_typerefs(first->type);
-  message_id m = first->is_bit_field         ? msg_transparent_union_cannot_have_bit_field_first
+  constexpr uint32_t kFirstWithoutBits = 40000;
+  const bool has_bits_first = first->is_bit_field && opt.gnu_version >= kFirstWithoutBits;
+  message_id m = has_bits_first                 ? msg_transparent_union_cannot_have_bit_field_first
                  : is_floating_type(first_type) ? msg_transparent_union_cannot_have_floating_first_field
                                                 : message_id{};
   if (m) return error_at(m, at, type), false;
   for (const il_field* field = first->next; field; field = field->next) {
-    if (skip_typerefs(field->type)->size == first_type->size) continue;
+    const il_type* other = skip_typerefs(field->type);
+    if (other->size == first_type->size && other->alignment == first_type->alignment) continue;
     if (field->name) warning_at(msg_union_cannot_be_transparent_sym, at, type, field->symbol);
     else warning_at(msg_union_cannot_be_transparent, at, type, field->type);
     return false;
@@ -290,7 +302,9 @@ void set_mode(attribute_use& use) {
 
 void set_vector_size(attribute_use& use) {
   il_type* element = skip_typerefs(use.type);
-  if (element->kind == tk_array || element->kind == tk_routine) {        // the elements, or the result, are vectors
+  constexpr uint32_t kFirstWithParts = 40000;
+  if ((element->kind == tk_array || element->kind == tk_routine) && opt.gnu_version >= kFirstWithParts) {
+    // The elements, or the result, are vectors.
     il_type* whole = element;
     use.type = whole->kind == tk_array ? whole->element_type : whole->return_type;
     set_vector_size(use);
@@ -312,8 +326,9 @@ void set_vector_size(attribute_use& use) {
     return fail(msg_vector_size_attribute_on_complex_type);
   if (element->kind != tk_integer && element->kind != tk_float)
     return fail(msg_vector_size_attribute_requires_integral_floating_or_enum_type);
-  int64_t bytes;
-  if (!get_attribute_int_arg(use, use.arg(0), INT64_MIN, INT64_MAX, bytes)) return;
+  bool is_too_large = false;
+  const int64_t bytes = integer_constant_value_as_signed(use.arg(0)->constant, is_too_large);
+  if (is_too_large) return fail(msg_vector_size_too_large);
   if (bytes <= 0 || (bytes & (bytes - 1))) return fail(msg_vector_size_must_be_power_of_two);
   if (uint64_t(bytes) % element->size) return fail(msg_vector_size_must_be_multiple_of_element_size);
   uint64_t count = uint64_t(bytes) / element->size;
@@ -500,7 +515,8 @@ static void set_convention(attribute_use& use, calling_convention convention) {
   auto* prototype = prototype_of(use);
   if (!prototype) return;
   if (prototype->calling_convention_is_explicit && prototype->calling_convention != convention)
-    return error_at(msg_conflicting_calling_conventions, use.attribute->position);
+    return diag_at(opt.gnu_cplusplus_mode ? sev_warning : sev_error, msg_conflicting_calling_conventions,
+                   use.attribute->position);
   prototype->calling_convention = convention;
   prototype->calling_convention_is_explicit = true;
 }
@@ -703,6 +719,31 @@ template <class Entity> void name_unknown_alias(Entity* entity, const attribute_
           alias.target);
 }
 
+// void f() __asm__("g"): "g" is f.
+symbol* symbol_of_external_name(const char* name, bool is_routine) {
+  const il_scope* file_scope = il.header.primary_scope;
+  if (is_routine) {
+    for (const il_routine* r = file_scope->routines; r; r = r->next)
+      if (r->has_external_name && !strcmp(r->name, name)) return r->symbol;
+  } else {
+    for (const il_variable* v = file_scope->variables; v; v = v->next)
+      if (v->has_external_name && !strcmp(v->name, name)) return v->symbol;
+  }
+  return nullptr;
+}
+
+// What the name means where the alias is declared.
+symbol* target_of(const attribute_state::alias& alias) {
+  if (symbol* s = symbol_of_external_name(alias.target, alias.kind == iek_routine)) return s;
+  symbol_header* header;
+  find_symbol(alias.target, uint32_t(strlen(alias.target)), header);
+  for (const il_scope* scope = alias.entity->parent_scope;;) {
+    const il_namespace* space = scope && scope->kind == sck_namespace ? scope->assoc_namespace : nullptr;
+    if (symbol* s = find_in_namespace(space, header, lookup_state(0)); s || !space) return s;
+    scope = space->parent_scope;
+  }
+}
+
 } // namespace
 
 void resolve_aliases() {
@@ -714,10 +755,7 @@ void resolve_aliases() {
       error_at(msg_alias_cannot_have_definition, alias.position);
       continue;
     }
-    symbol_header* header;
-    find_symbol(alias.target, uint32_t(strlen(alias.target)), header);
-    symbol* s = scope_list_first_symbol_of_name(scopes.file_scope_symbols, header);
-    while (s && s->kind != sk_routine && s->kind != sk_variable) s = s->next_in_hash_entry;
+    symbol* s = target_of(alias);
     if (!s) {
       if (routine) name_unknown_alias(routine, alias);
       else name_unknown_alias(variable, alias);

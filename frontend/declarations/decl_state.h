@@ -94,6 +94,7 @@ struct param_id {
   storage_class storage;
   source_position position;
   il_decl_position_supplement positions;
+  il_attribute* attributes;            // of an old-style one
 };
 
 // What a function's body needs of its declarator.

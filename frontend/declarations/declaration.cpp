@@ -239,6 +239,8 @@ void declare_kr_parameter(decl_parse_state& state, locator& name, declarator_par
   id->storage = state.written_storage_class == sc_unspecified ? sc_auto : state.written_storage_class;
   id->position = id->symbol->position = name.position;
   id->positions = state.positions;
+  id->attributes = copy_attribute_list(state.leading_attributes);
+  append_attributes(id->attributes, state.trailing_attributes);
   link_symbol_into_scope(id->symbol, scopes.scope_depth, false);
 }
 

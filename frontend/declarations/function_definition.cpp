@@ -98,6 +98,7 @@ void decl_parameter(param_id* id, il_param_type* entry) {
   add_to_function_variable_list(variable);
   record_decl_positions(variable, id->positions);
   if (il_attribute* list = copy_parameter_attributes(entry)) apply_attributes(list, variable, iek_variable);
+  if (id->attributes) apply_attributes(id->attributes, variable, iek_variable);
 }
 
 // `this` points to the object that a member function is called for.

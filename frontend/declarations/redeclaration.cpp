@@ -2,6 +2,7 @@
 
 #include "frontend/base/trace.h"
 #include "frontend/classes/member_function.h"
+#include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/entity_query.h"
@@ -252,8 +253,19 @@ void separate_default_arguments(il_routine* routine, int32_t depth, bool is_new)
   if (!is_new) routine->type = plain;
 }
 
+// int *f(int *p); int *f(int *p [[carries_dependency]]);
+static void check_parameter_attributes(const il_routine* routine, const il_type* declared) {
+  const il_param_type* known = skip_typerefs(routine->type)->routine_supplement->param_types;
+  const il_param_type* param = skip_typerefs(declared)->routine_supplement->param_types;
+  for (; param && known; param = param->next, known = known->next)
+    if (const il_attribute* own = find_attribute(param->attributes, "carries_dependency", afm_standard);
+        own && !find_attribute(known->attributes, "carries_dependency", afm_standard))
+      error_at(msg_carries_dependency_not_on_first_decl, own->position, routine->symbol);
+}
+
 void reconcile_routine_types(il_routine* routine, il_type* declared, bool is_definition, bool is_friend) {
   if (routine->type == declared) return;
+  check_parameter_attributes(routine, declared);
   // A definition's parameters are those that its body uses.
   il_type* merged = is_definition         ? declared
                     : routine->is_defined ? routine->type

@@ -75,7 +75,7 @@ void set_type_size(il_type* type) {
       if ((opt.gnu_c_mode || opt.gnu_cplusplus_mode) && is_class_kind(type->kind)) return; // an empty structure
       break;
   }
-  type->alignment = alignment;
+  if (!type->has_explicit_alignment) type->alignment = alignment;
 }
 
 bool set_array_type_size(il_type* array) {

@@ -1380,6 +1380,9 @@ TEST(CPlusPlus, StandardAttributes) {
           struct S { [[noreturn]] friend void l(); };
           void m() { [[final]] asm(""); [[unknown]] asm(""); l: [[noreturn, final]] asm(""); goto l; })",
        "1:1849 1:1858 2:1838 2:1100w 2:1100w 3:1838 4:1850 5:1888 6:1850 6:1100w 6:1850 6:1850"},
+      {R"(int *f(int *p [[carries_dependency]]); int *f(int *p [[carries_dependency]]);
+          struct S { int g(int *p); }; int S::g(int *p [[carries_dependency]]) { return *p; })",
+       "2:1858"},
       {R"([[align(8)]] int a; [[align(double)]] char b; struct [[align(16)]] S { [[align(8)]] char c; int d; };
           typedef char t[__alignof__(a) == 8 && __alignof__(b) == 8 && sizeof(S) == 16 ? 1 : -1];
           [[align(2)]] int c;

@@ -93,6 +93,32 @@ TEST(Attributes, Others) {
   });
 }
 
+// What GNU C of other ages and Microsoft's C make of them, and where else they may stand.
+TEST(Attributes, InOtherModes) {
+  const std::vector<const char*> old = {"--opencl=0", "--gcc", "--gnu_version=30400"};
+  const std::vector<const char*> gcc = {"--opencl=0", "--gcc", "--gnu_version=40400"};
+  const std::vector<const char*> gplusplus = {"--opencl=0", "--g++", "--gnu_version=40400"};
+  check({
+      {"void f(void) __attribute__((aligned(8)));\nint g(void) __attribute__((vector_size(16)));\n"
+       "union U { int b : 3; } __attribute__((transparent_union));", "1:1838 2:1686", old},
+      {"int x __attribute__((aligned(2))); enum __attribute__((aligned(8))) E { e };\n"
+       "char a[__alignof__(x) == 2 && __alignof__(enum E) == 8 ? 1 : -1];\n"
+       "struct S { int i; }; typedef struct S T __attribute__((may_alias));\n"
+       "union U { int i; struct { short a, b; } s; } __attribute__((transparent_union));\n"
+       "void c(int *p); int k(p, q) int p __attribute__((mode(QI))), q __attribute__((cleanup(c)));\n"
+       "{ char a[sizeof(p) == 1 ? 1 : -1]; return q + a[0]; }", "3:1838 4:1112w 5:1631w", gcc},
+      {"void f(void) __asm__(\"g\"); void f(void) { } void h(void) __attribute__((alias(\"g\")));\n"
+       "typedef int t; void i(void) __attribute__((alias(\"t\")));", "2:1156", gcc},
+      {"namespace N { void f() { } namespace M { void g() __attribute__((alias(\"f\"))); } }\n"
+       "void h() __attribute__((cdecl, stdcall));\n"
+       "template <int n> void p(const char *, ...) __attribute__((format(printf, n, 2)));\n"
+       "void k() { p<1>(\"%d\", 1.0); }", "2:650w 4:184w", gplusplus},
+      {"#pragma pack(2)\nstruct __declspec(align(8)) A { int i; };\n"
+       "struct B { char c; __declspec(align(8)) int i; struct A a; }; char b[sizeof(struct B) == 24 ? 1 : -1];", "",
+       {"--opencl=0", "--microsoft"}},
+  });
+}
+
 // Programs with pieces taken out, put in and moved about end in some way, and leave nothing behind.
 TEST(Structures, DamagedPrograms) {
   const std::string program =
