@@ -22,6 +22,7 @@
 #include "frontend/lexer/token.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/lookup.h"
+#include "frontend/templates/pack.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/type_test.h"
@@ -130,7 +131,10 @@ class argument_scanner {
       scan_items();
     }
     --stop_count(tok_rparen);
-    if (!required_token(tok_rparen, msg_exp_rparen)) disable(attribute_);
+    if (match_token(tok_rparen)) return;
+    fail(msg_exp_rparen);
+    skip_rest();
+    match_token(tok_rparen);
   }
 
   // skipped-arguments: ('(' token* ')')?
@@ -324,6 +328,7 @@ class list_scanner {
     bool opened = required_token(tok_lparen, msg_exp_lparen) && required_token(tok_lparen, msg_exp_lparen);
     std::bitset<256> seen;
     while (opened) {
+      expand_packs();
       if (lex.curr_token == tok_comma || lex.curr_token == tok_rparen) append()->kind = kEmptyKind;
       else scan_attribute(seen);
       if (lex.curr_token == tok_rparen || lex.curr_token == tok_end_of_source) break;
@@ -383,6 +388,7 @@ class list_scanner {
     std::bitset<256> seen;
     while (lex.curr_token != tok_rbracket && lex.curr_token != tok_end_of_source) {
       if (match_token(tok_comma)) continue;
+      if (!expand_packs(tok_rbracket)) break;
       if (lex.curr_token != tok_identifier && !token_kind_is_word(lex.curr_token)) {
         error_here_and_flush_tokens(msg_exp_identifier);
         break;

@@ -854,6 +854,8 @@ void set_target_alignment(attribute_use& use) {
   constexpr int64_t kLargest = UINT8_MAX;                // that the variable can hold
   if (get_attribute_int_arg(use, use.arg(0), 1, kLargest, alignment))
     use.variable->pointer_target_alignment = uint8_t(alignment);
+  else
+    warning_at(msg_invalid_argument_to_attribute, use.arg(0)->position, use.attribute->name);
 }
 
 void set_coarse(attribute_use& use) {
@@ -868,6 +870,7 @@ void set_link_name(attribute_use& use) {
 
 // Only the built-in functions have overloads.
 void check_overloadable(attribute_use& use) {
+  if (is_cplusplus()) return refuse(sev_warning, msg_unrecognized_attribute, use);
   uint16_t kind = use.routine->special_kind == sfk_none ? use.routine->builtin_function_kind : uint16_t(0);
   if (kind < bfk_first || kind > bfk_last) refuse(sev_error, msg_attribute_not_allowed, use);
 }

@@ -59,7 +59,7 @@ TEST(Attributes, Kernels) {
       {"kernel __attribute__((reqd_work_group_size(16, 16))) void k(void) {}", "1:1913"},
       {"__attribute__((reqd_work_group_size(1, 1, 1))) void f(void) {}", "1:1101"},
       {"kernel __attribute__((zor_hint_waves_per_simd(11))) void k(void) {}", "1:2362w"},
-      {"kernel void k(global int *p __attribute__((pointer_target_aligned(256)))) {}", "1:1102"},
+      {"kernel void k(global int *p __attribute__((pointer_target_aligned(256)))) {}", "1:1102 1:1102w"},
       {"kernel void k(constant int *p __attribute__((max_constant_size(256)))) {}", ""},
   });
 }
@@ -113,6 +113,10 @@ TEST(Attributes, InOtherModes) {
        "void h() __attribute__((cdecl, stdcall));\n"
        "template <int n> void p(const char *, ...) __attribute__((format(printf, n, 2)));\n"
        "void k() { p<1>(\"%d\", 1.0); }", "2:650w 4:184w", gplusplus},
+      {"int i __attribute__((section(\"a\", \"b\")));\nvoid f() __attribute__((overloadable));\n"
+       "template <class... T> struct S { char c __attribute__((aligned(sizeof(T))...)); };\n"
+       "char c[__alignof__(S<int, long long>) == 8 ? 1 : -1], d[__alignof__(S<>) == 1 ? 1 : -1];", "1:18 2:1100w",
+       {"--opencl=0", "--g++", "--c++11"}},
       {"#pragma pack(2)\nstruct __declspec(align(8)) A { int i; };\n"
        "struct B { char c; __declspec(align(8)) int i; struct A a; }; char b[sizeof(struct B) == 24 ? 1 : -1];", "",
        {"--opencl=0", "--microsoft"}},
