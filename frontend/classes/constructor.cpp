@@ -266,7 +266,9 @@ class constructor_initializer {
     symbol* s = name.is_error ? nullptr : class_qualified_id_lookup(name, class_type_);
     if (s && s->kind == sk_field && name.symbol == s) {
       if (name.is_qualified) error_at(msg_qualified_name_not_allowed, name.position);  // A() : A::m(1)
-      return find([&](const part& p) { return p.kind == ci_field && p.field == s->field; });
+      part* own = find([&](const part& p) { return p.kind == ci_field && p.field == s->field; });
+      name.is_error |= name.is_qualified && !own;
+      return own;
     }
     if (!s || !is_type_name_kind(s->kind)) {
       locator other = name;
@@ -304,7 +306,11 @@ class constructor_initializer {
     if (match_token(tok_rparen)) return alloc_dynamic_init(dik_zero);
     if (is_array_type(type)) {
       error_here(opt.gnu_cplusplus_mode ? msg_bad_array_initializer : msg_only_empty_parens_for_array, member);
-      type = error_type();
+      stop_token_set end{};
+      end.counts[tok_rparen] = end.counts[tok_semicolon] = 1;
+      flush_tokens_with_stop_tokens(end, true);
+      match_token(tok_rparen);
+      return alloc_dynamic_init(dik_zero);
     }
     ++stop_count(tok_rparen);
     il_dynamic_init* init = alloc_dynamic_init(dik_expression);
