@@ -335,7 +335,7 @@ TokenClass Scanner::ScanWord() {
     if (const Word* word = run.Find(run.length)) return Accept(*word, run.length);
   for (size_t length = std::min(run.length - 1, kLongestWord); length > 0; --length)
     if (at_[length] == '_')
-      if (const Word* word = run.Find(length, EXACT, EXACT)) return Accept(*word, length);
+      if (run.Find(length, EXACT, EXACT)) return Accept(*run.Find(length), length);   // "mov_lit" is another word, too
   size_t length;
   if (const Word* word = run.Longest(run.length, other, length)) return Accept(*word, length);
   return takeOther();

@@ -62,6 +62,7 @@ TEST(IlText, Words) {
       {"def i1, 1, -2, 0x3u, 4", "1C 20001 1 FFFFFFFE 3 4"},
       {"defb b1, 1", "1D 1 1"},
       {"mov_lit r0, 0x1, 0x2, 0x3, 0x4", "2E1 40000 1 2 3 4"},
+      {"mov_lit_sat r0, 0x1, 2, 3, 4", "2E1 440000 155 1 40000000 40400000 40800000"},
       {"dcl_max_tessfactor64.0f", "138 42800000"},
       {"dcl_num_icp3", "12E 3"},
       {"dcl_num_thread_per_group 64, 1, 1", "300D4 40 1 1"},
