@@ -5,6 +5,7 @@
 #include <deque>
 #include <new>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "sc/il/layout.h"
 
@@ -31,6 +32,7 @@ struct Macro {
   bool outlined = false;
   // The registers that the body uses, each with its place in the order of first use.
   std::unordered_map<uint32_t, uint32_t> temps, literals;
+  std::vector<uint32_t> labels;    // that it defines
   // Of an outlined macro, once it is called or emitted.
   bool placed = false;
   uint32_t functionId = 0;
@@ -40,7 +42,11 @@ struct Macro {
 struct Function {
   const uint32_t* body;
   bool inlinable = true;  // no return but at its end
+  std::vector<uint32_t> labels = {};
 };
+
+// New numbers for the labels of what is copied into another function, where they may stand already.
+using Labels = std::unordered_map<uint32_t, uint32_t>;
 
 // What is being expanded, and whose registers are renamed.
 struct Frame {
@@ -48,6 +54,7 @@ struct Frame {
   const Macro* macro = nullptr;
   Bases bases = {};
   int depth = 0;
+  Labels labels = {};
 };
 
 struct Stop {};  // ends the expansion with Expansion::Unreadable
@@ -91,6 +98,7 @@ class MacroExpander {
   void EmitOutlined(Macro& macro);
   void Place(Macro& macro);
   Bases NewBases(const Macro& macro);
+  Labels NewLabels(const std::vector<uint32_t>& own);
   void CopyInstruction(const uint32_t* at, const uint32_t* after, const Frame& frame);
   const uint32_t* CopyOperand(const uint32_t* at, const Frame& frame);
   void EmitTemp(uint32_t number) { EmitRegister(RegisterTypeBits(reg::r), number); }
@@ -120,7 +128,8 @@ class MacroExpander {
   std::unordered_map<const uint32_t*, const uint32_t*> definitionEnds;
   std::unordered_map<uint32_t, Function> functions;  // by id; the last one of each
   uint32_t highestTemp = ~0u, highestLiteral = ~0u;  // none yet
-  uint32_t nextTemp = 0, nextLiteral = 0, nextFunctionId = 1;
+  uint32_t nextTemp = 0, nextLiteral = 0, nextFunctionId = 1, nextLabel = 0;
+  std::unordered_set<uint32_t> labels;               // all numbers that are taken
   bool hasEndmain = false;
   std::bitset<kUavIds> arenas;
   uint32_t steps = 0;
@@ -129,6 +138,11 @@ class MacroExpander {
 
 uint32_t NumberOf(const uint32_t* operand) {
   return (*operand & 0xffff) | (*operand & kLongNumber ? operand[1] << 16 : 0);
+}
+
+// Its last word is a label's number.
+bool NamesLabel(uint32_t opcode) {
+  return opcode == IL_label || opcode == IL_branch || opcode == IL_branch_logicalz || opcode == IL_branch_logicalnz;
 }
 
 void Raise(uint32_t& highest, uint32_t number) {
@@ -163,6 +177,8 @@ const uint32_t* MacroExpander::Scan() {
       function = &(functions[id] = {after});
     } else if (opcode == IL_endfunc) {
       function = nullptr;
+    } else if (opcode == IL_label && function) {
+      function->labels.push_back(after[-1]);
     } else if (opcode == IL_ret && function) {
       if (!EndsFunction(after)) function->inlinable = false;
     } else if (opcode == IL_ret_dyn && function) {
@@ -201,6 +217,8 @@ const uint32_t* MacroExpander::ScanInstruction(const uint32_t* at, Macro* macro)
     ScanOperand(operand, macro);
     operand = SkipOperand(operand, end);
   }
+  if (NamesLabel(OpcodeOf(*at))) labels.insert(after[-1]);
+  if (macro && OpcodeOf(*at) == IL_label) macro->labels.push_back(after[-1]);
   if (OpcodeOf(*at) == IL_mcall) MacroOf(ControlOf(*at));
   return after;
 }
@@ -266,7 +284,8 @@ const uint32_t* MacroExpander::Expand(const uint32_t* at, const Frame& frame) {
       case IL_call: {
         auto callee = functions.find(after[-1]);
         if (callee != functions.end() && callee->second.inlinable)
-          Expand(callee->second.body, {Frame::InlinedFunction, nullptr, {}, frame.depth + 1});
+          Expand(callee->second.body,
+                 {Frame::InlinedFunction, nullptr, {}, frame.depth + 1, NewLabels(callee->second.labels)});
         else
           CopyInstruction(at, after, frame);
         break;
@@ -276,7 +295,11 @@ const uint32_t* MacroExpander::Expand(const uint32_t* at, const Frame& frame) {
       case IL_endfunc:
         if (frame.kind == Frame::InlinedFunction) return after;
         [[fallthrough]];
-      default: NoteUav(*at); CopyInstruction(at, after, frame);
+      default:
+        NoteUav(*at);
+        CopyInstruction(at, after, frame);
+        if (NamesLabel(opcode))
+          if (auto label = frame.labels.find(after[-1]); label != frame.labels.end()) output.tokens.back() = label->second;
     }
     at = after;
   }
@@ -309,7 +332,7 @@ void MacroExpander::ExpandCall(const uint32_t* at, const Frame& frame) {
     Emit(IL_call);
     Emit(macro.functionId);
   } else {
-    Expand(macro.body, {Frame::MacroBody, &macro, bases, frame.depth + 1});
+    Expand(macro.body, {Frame::MacroBody, &macro, bases, frame.depth + 1, NewLabels(macro.labels)});
   }
   for (uint32_t i = 0; i < call.dsts; ++i) {
     Emit(IL_mov);
@@ -324,6 +347,15 @@ Bases MacroExpander::NewBases(const Macro& macro) {
   nextTemp = bases.temp + macro.temps.size();
   nextLiteral += macro.literals.size();
   return bases;
+}
+
+Labels MacroExpander::NewLabels(const std::vector<uint32_t>& own) {
+  Labels renamed;
+  for (uint32_t label : own) {
+    while (!labels.insert(nextLabel).second) ++nextLabel;
+    renamed.emplace(label, nextLabel);
+  }
+  return renamed;
 }
 
 void MacroExpander::Place(Macro& macro) {

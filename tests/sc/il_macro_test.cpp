@@ -69,6 +69,11 @@ TEST(IlMacros, Expansion) {
        kMain + "mov r0, r1\ncall 6\ncall 7\nendmain\nfunc 5\nmov r0, r1\nret_dyn\nendfunc\n"
                "func 6\nif_logicalnz r0\nret_dyn\nendif\nret_dyn\nendfunc\n"
                "func 7\nif_logicalnz r0\nret\nendif\nret\nendfunc\nend\n"},
+      {"labels are renamed where the code stands more than once, but for those of the caller",
+       "mdef(1)_out(0)_in(0)\nbranch_logicalz r0.x, 0\nbranch 5\nlabel 0\nmend\n" + kMain +
+           "mcall(1)(),()\ncall 2\ncall 2\nlabel 5\nendmain\nfunc 2\nbranch 5\nlabel 5\nret\nendfunc\nend\n",
+       kMain + "branch_logicalz r0.x, 1\nbranch 5\nlabel 1\nbranch 2\nlabel 2\nbranch 3\nlabel 3\nlabel 5\nendmain\n"
+               "func 2\nbranch 5\nlabel 5\nret\nendfunc\nend\n"},
       {"an arena's atomics have no extended word",
        kAdd + kMain + "dcl_arena_uav_id(3)\nuav_add_id(3)_arena r0, r1\nmcall(1)(r0),(r0, r0)\nend\n",
        kMain +
