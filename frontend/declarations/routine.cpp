@@ -514,8 +514,6 @@ bool declare_function(decl_parse_state& state, locator& name, declarator_params&
     case tok_assign: is_definition = false; break;
     default: break;
   }
-  if (state.defines_type && is_cplusplus() && !opt.microsoft_mode)
-    error_at(msg_type_def_not_allowed_in_func_type_decl, state.start);
   if (own_qualifiers(state.declared_type) & ~(tq_near | tq_far))
     warning_at(msg_useless_type_qualifiers, state.specifiers_start);
   bool main = is_main(state, name);
