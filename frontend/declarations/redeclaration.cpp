@@ -72,6 +72,13 @@ bool is_member_of(il_namespace* space, const symbol* named) {
   return false;
 }
 
+// Old C declares for the whole file what a block says is extern, unless a variable of a block around it would hide that.
+bool is_declared_in_file(const locator& name, bool is_static_function) {
+  if (opt.source_dialect != dialect_old_c) return is_static_function;
+  const symbol* known = visible_symbol(name.header);
+  return !known || known->scope_number == symbols.file_scope_number;
+}
+
 } // namespace
 
 redeclaration find_redeclaration(const locator& name, storage_class& storage, il_type* routine_type,
@@ -87,7 +94,7 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
       fprintf(diag.debug_output_file, "Linkage for %s is %s\n", name.is_error ? "<error>" : name.header->name, linkage);
   };
   if (name.is_error || scope.kind == sck_function_prototype || !has_linkage) return trace_linkage("none"), result;
-  if (!in_file && (opt.source_dialect == dialect_old_c || (is_routine && storage == sc_static))) result.depth = 0;
+  if (!in_file && is_declared_in_file(name, is_routine && storage == sc_static)) result.depth = 0;
 
   result.linkage = storage == sc_static ? lk_internal : scope.default_linkage;
   result.has_extern_symbol = !name.is_qualified;
