@@ -177,6 +177,8 @@ const uint32_t* MacroExpander::Scan() {
       function = &(functions[id] = {after});
     } else if (opcode == IL_endfunc) {
       function = nullptr;
+    } else if ((opcode == IL_ret_logicalz || opcode == IL_ret_logicalnz) && function) {
+      function->inlinable = false;
     } else if (opcode == IL_label && function) {
       function->labels.push_back(after[-1]);
     } else if (opcode == IL_ret && function) {
@@ -299,7 +301,8 @@ const uint32_t* MacroExpander::Expand(const uint32_t* at, const Frame& frame) {
         NoteUav(*at);
         CopyInstruction(at, after, frame);
         if (NamesLabel(opcode))
-          if (auto label = frame.labels.find(after[-1]); label != frame.labels.end()) output.tokens.back() = label->second;
+          if (const auto label = frame.labels.find(after[-1]); label != frame.labels.end())
+            output.tokens.back() = label->second;
     }
     at = after;
   }

@@ -63,12 +63,13 @@ TEST(IlMacros, Expansion) {
        kMain + "endmain\nfunc 1\ndcl_literal l0, 1, 2, 3, 4\niadd r1, r0, l0\nret_dyn\nendfunc\nend\n"},
       {"functions are inlined, unless they return early",
        kAdd + kMain +
-           "call 5\ncall 6\ncall 7\nendmain\nfunc 5\nmov r0, r1\nret_dyn\nendfunc\n"
+           "call 5\ncall 6\ncall 7\ncall 8\nendmain\nfunc 5\nmov r0, r1\nret_dyn\nendfunc\n"
            "func 6\nif_logicalnz r0\nret_dyn\nendif\nret_dyn\nendfunc\n"
-           "func 7\nif_logicalnz r0\nret\nendif\nret\nendfunc\nend\n",
-       kMain + "mov r0, r1\ncall 6\ncall 7\nendmain\nfunc 5\nmov r0, r1\nret_dyn\nendfunc\n"
+           "func 7\nif_logicalnz r0\nret\nendif\nret\nendfunc\n"
+           "func 8\nret_logicalz r0\nret\nendfunc\nend\n",
+       kMain + "mov r0, r1\ncall 6\ncall 7\ncall 8\nendmain\nfunc 5\nmov r0, r1\nret_dyn\nendfunc\n"
                "func 6\nif_logicalnz r0\nret_dyn\nendif\nret_dyn\nendfunc\n"
-               "func 7\nif_logicalnz r0\nret\nendif\nret\nendfunc\nend\n"},
+               "func 7\nif_logicalnz r0\nret\nendif\nret\nendfunc\nfunc 8\nret_logicalz r0\nret\nendfunc\nend\n"},
       {"labels are renamed where the code stands more than once, but for those of the caller",
        "mdef(1)_out(0)_in(0)\nbranch_logicalz r0.x, 0\nbranch 5\nlabel 0\nmend\n" + kMain +
            "mcall(1)(),()\ncall 2\ncall 2\nlabel 5\nendmain\nfunc 2\nbranch 5\nlabel 5\nret\nendfunc\nend\n",
