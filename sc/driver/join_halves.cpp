@@ -35,9 +35,36 @@ void AddCounts(ShaderStats* to, const ShaderStats& more) {
     to->*field = std::max(first.*field, more.*field);
 }
 
+// Layouts of the client name the same data at the same place, but each half may know only a part of it: the list gets
+// what both need. Its generic elements stand for whatever registers no other one names. Answers how many are left.
+uint32_t UniteLayouts(UserDataElement* to, uint32_t count, const UserDataElement* more, uint32_t moreCount) {
+  constexpr uint32_t kGeneric = 32, kTable = 0xFF000000;
+  auto end = [](const UserDataElement& element) { return element.start + element.count(); };
+  auto overlap = [end](const UserDataElement& a, const UserDataElement& b) {
+    const uint32_t from = std::max(a.start, b.start), behind = std::min(end(a), end(b));
+    return a.table() == b.table() && from < behind ? behind - from : 0;
+  };
+  for (UserDataElement* element = to; element != to + count; ++element)
+    for (const UserDataElement* other = more; other != more + moreCount; ++other) {
+      if (element->dataClass == kGeneric || element->dataClass != other->dataClass || !overlap(*element, *other)) continue;
+      const uint32_t behind = std::max(end(*element), end(*other));
+      element->start = std::min(element->start, other->start);
+      element->countAndTable = (element->countAndTable & kTable) | (behind - element->start);
+    }
+  for (UserDataElement* generic = to; generic != to + count; ++generic)
+    for (const UserDataElement* other = to; other != to + count; ++other) {
+      if (generic->dataClass != kGeneric || other->dataClass == kGeneric) continue;
+      const uint32_t common = overlap(*generic, *other);
+      if (other->start < generic->start) generic->start += common;
+      generic->countAndTable -= common;
+    }
+  auto isEmpty = [](const UserDataElement& element) { return element.dataClass == kGeneric && !element.count(); };
+  return std::remove_if(to, to + count, isEmpty) - to;
+}
+
 // What both ask for, or the one that is there.
 void JoinCommon(Compiler* compiler, SCShaderOutput* to, const SCShaderOutput* first, const SCShaderOutput* second,
-                uint32_t capacity) {
+                const SC_SRCSHADER* firstInput, const SC_SRCSHADER* secondInput) {
   const SCShaderOutput client = *to;
   *to = first ? *first : *second;
   if (!first || !second) return;
@@ -48,6 +75,7 @@ void JoinCommon(Compiler* compiler, SCShaderOutput* to, const SCShaderOutput* fi
         &SCShaderOutput::ScratchSize, &SCShaderOutput::LDSByteSize, &SCShaderOutput::auxFlag1,
         &SCShaderOutput::FlatPtr32, &SCShaderOutput::auxFlag2})
     most(field);
+  to->hwStageMode = second->hwStageMode;
   if (second->ScratchSize) to->ScratchWaveOffsetReg = second->ScratchWaveOffsetReg;
   to->codeLenInByte += second->codeLenInByte;
   SCShaderInfo::AddChecksum(to);
@@ -72,8 +100,20 @@ void JoinCommon(Compiler* compiler, SCShaderOutput* to, const SCShaderOutput* fi
     to->definedConstCapacity[i] = client.definedConstCapacity[i];
     to->internalConstCount[i] += second->internalConstCount[i], to->definedConstCount[i] += second->definedConstCount[i];
   }
-  if (first->launchModeFlags & (SCLaunchExternalInterface | SCLaunchExternalLogicalBinding)) return;   // both have the client's
-  if (first->userElementCount + second->userElementCount > capacity) compiler->FatalError(SCFatalUserDataLayout);
+  if (first->launchModeFlags & (SCLaunchExternalInterface | SCLaunchExternalLogicalBinding)) {
+    to->userElements = second->userElements, to->extUserElements = second->extUserElements;
+    to->userElementCount = UniteLayouts(second->userElements, second->userElementCount, first->userElements,
+                                        first->userElementCount);
+    to->extUserElementCount = UniteLayouts(second->extUserElements, second->extUserElementCount, first->extUserElements,
+                                           first->extUserElementCount);
+    for (SCShaderDescription* owner : {firstInput->description.ptr, secondInput->description.ptr}) {
+      if (owner->userElements == to->userElements) owner->userElementCapacity = to->userElementCount;
+      if (owner->extUserElements == to->extUserElements) owner->extUserElementCount = to->extUserElementCount;
+    }
+    return;
+  }
+  if (first->userElementCount + second->userElementCount > firstInput->description->userElementCapacity)
+    compiler->FatalError(SCFatalUserDataLayout);
   for (uint32_t i = 0; i < second->userElementCount; ++i) {
     UserDataElement& element = to->userElements.ptr[to->userElementCount++] = second->userElements.ptr[i];
     element.start += second->firstUserSgpr - first->firstUserSgpr;
@@ -139,7 +179,7 @@ void Compiler::JoinHalves() {
     SCShaderOutputLsHs* to = static_cast<SCShaderOutputLsHs*>(stageOutputs[HwLocalHull]);
     const SCShaderOutputVS* first = local ? static_cast<SCShaderOutputVS*>(stageOutputs[HwLocal]) : nullptr;
     const SCShaderOutputHS* second = hull ? static_cast<SCShaderOutputHS*>(stageOutputs[HwHull]) : nullptr;
-    JoinCommon(this, to, first, second, local ? local->description->userElementCapacity : 0);
+    JoinCommon(this, to, first, second, local, hull);
     to->size = sizeof *to;
     if (first) {
       TakeVertexPart(to, first);
@@ -155,7 +195,7 @@ void Compiler::JoinHalves() {
     SCShaderOutputEsGs* to = static_cast<SCShaderOutputEsGs*>(stageOutputs[HwExportGeometry]);
     const SCShaderOutputVS* first = before ? static_cast<SCShaderOutputVS*>(stageOutputs[HwExport]) : nullptr;
     const SCShaderOutputGS* second = geometry ? static_cast<SCShaderOutputGS*>(stageOutputs[HwGeometry]) : nullptr;
-    JoinCommon(this, to, first, second, before ? before->description->userElementCapacity : 0);
+    JoinCommon(this, to, first, second, before, geometry);
     to->size = sizeof *to;
     if (first) {
       TakeVertexPart(to, first);

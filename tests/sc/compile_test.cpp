@@ -244,6 +244,47 @@ TEST(Compile, GroupsOfStages) {
   }
 }
 
+// Where the client lays out the data of both halves, the record has what either needs. Generic elements give way.
+TEST(Compile, LayoutsOfBothHalves) {
+  const PipelineStep steps[] = {{"note", always, false, [](Compiler* c) {
+    SCShaderOutput* record = c->GetStageOutputRecord();
+    const SCShaderDescription* stage = c->description();
+    record->userElements = stage->userElements, record->userElementCount = stage->userElementCapacity;
+    record->launchModeFlags = stage->launchModeFlags, record->hwStageMode = stage->hwStageMode;
+  }}, {}};
+  constexpr uint32_t kTable = 17, kGeneric = 32, kInMemory = 1 << 24;
+  UserDataElement first[] = {{kTable, 0, 6, 3, 0}, {kTable, 0, 0, 9 | kInMemory, 0}},
+                  second[] = {{kGeneric, 0, 0, 4, 0}, {kGeneric, 0, 6, 2, 0}, {kTable, 0, 5, 2, 0}, {kGeneric, 0, 8, 4, 0},
+                              {kGeneric, 0, 0, 4 | kInMemory, 0}};
+  TableClient client(16);
+  ASSERT_TRUE(client.Create());
+  client.compiler()->pipeline = steps;
+  std::vector<SCShaderDescription> descriptions(2);
+  descriptions[0].userElements = first, descriptions[0].userElementCapacity = std::size(first);
+  descriptions[1].userElements = second, descriptions[1].userElementCapacity = std::size(second);
+  SC_SRCSHADER sources[2] = {};
+  const uint32_t il[2][2] = {{0, SCStageVS << 16}, {0, SCStageHS << 16}};
+  for (uint32_t i = 0; i < 2; ++i) {
+    descriptions[i].hwStageMode = i, descriptions[i].waveSize = 64;
+    descriptions[i].launchModeFlags = SCLaunchExternalInterface;
+    sources[i].description = &descriptions[i];
+    sources[i].il = il[i], sources[i].ilSize = sizeof il[i];
+  }
+  SC_SRCSHADER* const inputs[] = {&sources[0], &sources[1]};
+  SCShaderOutputLsHs record = {};
+  SCShaderOutput* const outputs[6] = {&record};
+  EXPECT_EQ(0u, client.compiler()->CompileGroup(outputs, inputs, 2));
+  std::vector<std::array<uint32_t, 3>> places;
+  for (uint32_t i = 0; i < record.userElementCount; ++i)
+    places.push_back({second[i].dataClass, second[i].start, second[i].countAndTable});
+  EXPECT_EQ((std::vector<std::array<uint32_t, 3>>{
+                {kGeneric, 0, 4}, {kTable, 5, 4}, {kGeneric, 9, 3}, {kGeneric, 0, 4 | kInMemory}}), places);
+  EXPECT_EQ(second, record.userElements.ptr);
+  EXPECT_EQ(places.size(), descriptions[1].userElementCapacity);
+  EXPECT_EQ(uint32_t(SCModeHull), record.hwStageMode);
+  client.Destroy();
+}
+
 // ---- The list
 
 std::vector<PipelineStep> From(const std::string& name) {
