@@ -44,6 +44,11 @@ constexpr ElementClass ClassOf(uint32_t dataClass) {
 constexpr bool IsPointerCode(uint32_t code) {
   return (code >= 11 && code <= 19) || (code >= 29 && code <= 32) || code == 36;
 }
+// Pointers have up to 64 bits, or are a descriptor; and descriptors are whole, or an address.
+constexpr bool HasPossibleSize(const ElementClass& element, uint32_t dwords) {
+  const bool isDescriptor = element.code >= 1 && element.code <= 5;
+  return IsPointerCode(element.code) ? dwords <= 4 : !isDescriptor || dwords == 2 || dwords == 4 || dwords >= 7;
+}
 constexpr bool IsIndirectCode(uint32_t code) { return code >= 30 && code <= 32; }
 
 const SCElementKindRow& RowOf(SCElementKind kind) { return kElementKinds[uint32_t(kind)]; }
@@ -127,12 +132,14 @@ void SCInterface::Import(const UserDataElement& element) {
   const bool isWords = known.code == ConstantResourceCode;      // of a buffer: named as single constants are
   const uint32_t slot = element.id & 0xFFFFFF, stride = element.id >> 24 & 127 ? (element.id >> 24 & 127) + 1 : 0;
   const bool isRange = stride && !table && !isWords && HasRanges();
+  const uint32_t dwords = isRange ? std::min(stride, element.count()) : element.count();
+  if (!HasPossibleSize(known, dwords)) compiler->FatalError(SCFatalUserDataLayout);
   const uint32_t id = isRange ? element.rangeId : isWords ? element.id >> 20 : slot;
   SCInterfaceBase* place = GetOrCreateKindDescriptor(known.kind);
   if (!table) place = GetOrCreateIdDescriptor(known.kind, id);
   place->elementCode = known.code;
   place->typed = place->laidOut = true;
-  place->size = isRange ? std::min(stride, element.count()) : element.count();
+  place->size = dwords;
   place->count = element.count() / place->size;
   place->first = isRange ? slot : isWords ? element.id & 0xFFFFF : 0;
   place->holdsDescriptor = IsIndirectCode(known.code) && element.id >> 31;

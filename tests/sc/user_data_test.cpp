@@ -560,6 +560,10 @@ TEST(UserData, WhatALayoutLacksIsAnError) {
   EXPECT_STREQ("A user data element of shader interface does not exist", client.table.SCGetErrorString(34));
   like.elements[1] = {ConstBuffer, 1, 4, 4, 0};
   EXPECT_EQ(0u, client.Compile());
+  for (uint32_t dwords : {1, 3, 6}) {   // no descriptor has that size, and no address
+    like.elements[1].countAndTable = dwords;
+    EXPECT_EQ(5u, client.Compile()) << dwords;
+  }
   client.Destroy();
 }
 
