@@ -99,7 +99,8 @@ SCInst* SCAssembler::CallFetchShader() {
 void SCAssembler::TellRegistersInUse(const SCInst* call) {
   if (target->GetHalf() != SCTargetInfo::Half::First && !info->UsesMergedStage()) return;
   for (bool vector : {false, true}) info->MarkModifiedRegisters(0, target->GetKeptRegisterCount(vector), !vector);
-  if (compiler->IsSwitchOn(Switch::SplitUserData)) info->MarkModifiedRegisters(24, 16, true);   // the second one's data
+  if (compiler->IsSwitchOn(Switch::SplitUserData))
+    info->MarkModifiedRegisters(SCTargetInfo::kSecondUserSgpr, SCTargetInfo::kSplitUserSgprs, true);
   bool isBehind = false;
   for (const SCInst* inst : call->block->insts) {
     isBehind |= inst == call;

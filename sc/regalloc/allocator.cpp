@@ -58,7 +58,7 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
   for (Class* c : {&scalar_, &vector_})
     if (const uint32_t kept = compiler->targetInfo->GetKeptRegisterCount(c->vector)) c->fixed->SetBitOrRange(0, kept);
   if (compiler->targetInfo->GetKeptRegisterCount(false) && compiler->IsSwitchOn(Switch::SplitUserData))
-    scalar_.fixed->SetBitOrRange(24, 16);                // the second half's user data
+    scalar_.fixed->SetBitOrRange(SCTargetInfo::kSecondUserSgpr, SCTargetInfo::kSplitUserSgprs);
   const bool repeats = compiler->IsSwitchOn(Switch::Xnack);
   scalar_.followsClauses = repeats;
   vector_.followsClauses = repeats && compiler->targetInfo->GetExtraRegisterLevel() == 1;

@@ -33,9 +33,15 @@ uint32_t SCTargetInfo::GetMergedStageOffset() const {
   switch (stage()) {
     case SCStageVS: return mode() == SCModeLocal || RunsOnExportStage() ? 8 : 0;
     case SCStageDS: return RunsOnExportStage() ? 8 : 0;
-    case SCStageHS: case SCStageGS: return compiler_->IsSwitchOn(Switch::SplitUserData) ? 24 : 8;
+    case SCStageHS: case SCStageGS: return compiler_->IsSwitchOn(Switch::SplitUserData) ? kSecondUserSgpr : 8;
   }
   return 0;
+}
+
+uint32_t SCTargetInfo::GetUserDataLimit() const {
+  const uint32_t granted = desc()->numUserDataAvailable;
+  const bool splits = GetMergedStageOffset() && compiler_->IsSwitchOn(Switch::SplitUserData);
+  return splits ? std::min(granted, kSplitUserSgprs) : granted;
 }
 
 SCTargetInfo::Half SCTargetInfo::GetHalf() const {

@@ -37,7 +37,7 @@ class SCTargetInfo : public SCTargetConstants {
   uint32_t GetReservedSgprCount() const;   // by the hardware
   uint32_t GetClientReservedVgprs() const { return desc()->numVGPRsReserved; }
   uint32_t GetTotalReservedSgprs() const { return GetReservedSgprCount() + desc()->numSGPRsReserved; }
-  uint32_t GetUserDataLimit() const { return desc()->numUserDataAvailable; }
+  uint32_t GetUserDataLimit() const;
   uint32_t WavesForVgprs(uint32_t count) const;   // waves that fit a vector unit
   uint32_t WavesForSgprs(uint32_t count) const;
   uint32_t WavesForRegisters(uint32_t sgprs, uint32_t vgprs) const {
@@ -162,6 +162,8 @@ class SCTargetInfo : public SCTargetConstants {
   Place LocateSystemValue(uint32_t index) const;   // in the vector registers of the current stage
   uint32_t GetInputVgprCount() const;   // that the hardware fills
   uint32_t GetMergedStageOffset() const;   // first user register of a merged stage
+  // With the switch SplitUserData each half has so many of its own, the second one's from there on.
+  static constexpr uint32_t kSplitUserSgprs = 16, kSecondUserSgpr = 24;
   // The last family runs a vertex or domain program, and the hull or geometry program behind it, in the same waves.
   enum class Half : uint8_t { Whole, First, Second };
   Half GetHalf() const;
