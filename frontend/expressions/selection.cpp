@@ -288,12 +288,16 @@ void select_found_member(operand& op, symbol* named, bool through_pointer, const
     return convert_operand_to_error(op);
   switch (member->kind) {
     case sk_field: {
-      record_symbol_reference(su_reference, member, name.start, true);
+      ref_entry* reference = reference_symbol_in_expr(member, name.start);
       // f().x = 1.5f
       const bool is_old_object = is_value && opt.microsoft_bugs && opt.microsoft_version < 1600 &&
                                  is_floating_type(member->field->type);
       if (is_old_object && op.state != os_lvalue) materialize_class_rvalue(op);
       select_field(op, member->field, through_pointer, is_value && !is_old_object);     // though its base is an object now
+      if (reference) {                                   // used as the object is
+        reference->next = op.references;
+        op.references = reference;
+      }
       if (op.kind != ok_error && is_error_type(op.type)) convert_operand_to_error(op);
       return;
     }
