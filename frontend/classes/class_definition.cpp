@@ -85,7 +85,7 @@ void check_anonymous_members(const il_type* type) {
                                 : nullptr;
     if (object && is_class_kind(object->kind) && !is_bitwise_class(object))
       soft_error_at(msg_bad_anonymous_class_member, s->position, object);
-    if (is_type_name_kind(s->kind)) refuse_type(s->position);
+    if (is_type_name_kind(s->kind) && s->header != type->symbol->header) refuse_type(s->position);
     else if (s->kind == sk_overloaded_function || s->kind == sk_function_template ||
              (s->kind == sk_member_function && !s->routine->is_compiler_generated))
       has_function = true;
@@ -126,7 +126,8 @@ bool is_anonymous_union(const decl_parse_state& state) {
   if (state.defines_type) return skip_typerefs(state.specifier_type)->prints_as_unnamed;
   const il_type* t = state.specifier_type;
   while (t->kind == tk_typeref && !t->name) t = t->referenced_type;
-  return t->kind == tk_typeref && !state.is_friend && is_cplusplus() && (opt.gnu_cplusplus_mode || opt.microsoft_mode);
+  const bool is_taken = is_cplusplus() && (opt.gnu_cplusplus_mode || opt.microsoft_mode) && !state.is_friend;
+  return is_taken && t->kind == tk_typeref && !is_incomplete_type(t);
 }
 
 void hold_anonymous_object(il_field* field, symbol* object, il_type* around) {
@@ -161,6 +162,7 @@ il_type* copy_of_class(const il_type* original, const source_position& at) {
     il_field* field = alloc_field();
     *field = *f;
     field->next = nullptr;
+    field->access = ak_public;         // else it was said of the original
     (in.last_field ? in.last_field->next : type->first_field) = field;
     in.last_field = field;
     if (f->is_anon_parent_object) {

@@ -75,6 +75,12 @@ void skip_body() {
   match_token(tok_semicolon);
 }
 
+// "extern template" is GNU's and C++11's, "inline template" GNU's alone.
+bool instantiates_template() {
+  return next_token() == tok_template &&
+         (opt.gnu_cplusplus_mode || (opt.cplusplus11_mode && lex.curr_token == tok_extern));
+}
+
 bool names_overloads() {
   token_kind second;
   return next_two_tokens(tok_identifier, second) == tok_identifier && (second == tok_semicolon || second == tok_comma);
@@ -99,8 +105,7 @@ bool scan_cplusplus_declaration(il_attribute* leading_attributes) {
     case tok_overload: scan = names_overloads() ? overload_declaration : nullptr; break;
     case tok_extern: case tok_inline:
       if (next_token() == tok_string_literal) scan = linkage_declaration;
-      else if (next_token() == tok_template && (opt.gnu_cplusplus_mode || (opt.cplusplus11_mode && lex.curr_token == tok_extern)))
-        scan = template_declaration;
+      else if (instantiates_template()) scan = template_declaration;
       else if (lex.curr_token == tok_inline && next_token() == tok_namespace) scan = namespace_declaration;
       break;
     default: break;
