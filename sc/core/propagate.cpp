@@ -200,8 +200,9 @@ class Walk {
     if (move->opcode == op::V_MOV_B16 && reader_->IsAlu() && reader_->GetSrcSizeLimit(index_) != 2)
       return false;
     // The sign is in the last byte. Operations on halves take no more than that, however much is named.
-    const uint32_t limit = reader_->IsAlu() ? reader_->GetSrcSizeLimit(index_) : 0,
-                   taken = limit ? std::min(read.size, limit) : read.size;
+    // Images take longer places than their rows say.
+    const uint32_t limit = reader_->GetSrcSizeLimit(index_),
+                   taken = limit && !reader_->IsImage() ? std::min(read.size, limit) : read.size;
     const bool readsSign = move->opcode == op::V_MOV_B16 || read.subloc + taken == move->GetDst()->size;
     return Copy(move, 0, read.subloc, readsSign && move->GetSrcNeg(0), readsSign && move->GetSrcAbs(0), read);
   }
