@@ -14,6 +14,7 @@
 #include "frontend/operands/conversion.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/templates/function_template.h"
+#include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pack.h"
 #include "frontend/templates/state.h"
 #include "frontend/types/target.h"
@@ -55,6 +56,16 @@ void make_size_constant(uint64_t value, operand& op) {
   init_constant(&constant, ck_integer);
   set_integer_constant(&constant, int64_t(value), target.size_t_int_kind);
   make_operand_from_constant(&constant, op);
+}
+
+// At the "(" of "sizeof(N)": which constant a template's N will be doesn't matter. Null: something else stands there.
+il_type* type_of_parameter_alone() {
+  symbol_header* name = nullptr;
+  token_kind second;
+  const bool is_name = lex.curr_token == tok_lparen && next_token(name) == tok_identifier;
+  return is_name && next_two_tokens(tok_identifier, second) == tok_identifier && second == tok_rparen
+             ? type_of_unknown_constant(name)
+             : nullptr;
 }
 
 // What has no size of its own counts as one byte in GNU C.
@@ -104,6 +115,7 @@ void scan_sized_operand(sized_operand& result, bool takes_bit_fields, precedence
     result.type = type_name();
     result.end_position = error_position;
   } else {
+    il_type* const known = form == sized_form::other ? type_of_parameter_alone() : nullptr;
     if (form == sized_form::literal) scan_postfix_operators(op);         // sizeof (int[]){1, 2}[0]
     else scan_expr(op, level);
     convert_operand_value(op, kKeepAll);
@@ -112,6 +124,7 @@ void scan_sized_operand(sized_operand& result, bool takes_bit_fields, precedence
       error_on_operand(msg_sizeof_bit_field, op);
     const bool is_bound_function = op.object && is_ptr_to_member_type(op.type);        // (s.*f), of &S::f
     result.type = is_bound_function ? skip_typerefs(op.type)->member_type : op.type;
+    if (known && op.kind == ok_error) result.type = known;
     result.position = op.start_position;
     result.end_position = op.end_position;
     if (op.kind != ok_error) result.expr = make_node_from_operand(op);

@@ -187,6 +187,18 @@ const symbol* template_parameter_named(const symbol_header* header) {
   return s && s->kind == sk_type && is_bound_parameter(s) ? s : nullptr;
 }
 
+il_type* type_of_unknown_constant(const symbol_header* header) {
+  const symbol* s = is_cplusplus() && header ? visible_symbol(header) : nullptr;
+  if (!s || s->kind != sk_constant || s->constant->kind != ck_error) return nullptr;
+  for (int32_t depth = scopes.scope_depth; depth > scopes.instantiation_context; --depth) {
+    const scope_stack_entry& scope = scopes.stack[depth];
+    if (scope.number != s->scope_number || !scope.template_params) continue;
+    for (const template_param& param : *scope.template_params)
+      if (param.name.header == header) return param.is_pack ? nullptr : param.type;
+  }
+  return nullptr;
+}
+
 template_symbol_supplement* template_parameter(const symbol* bound) {
   if (bound->kind != sk_namespace_projection) return nullptr;
   for (int32_t depth = scopes.scope_depth; depth > scopes.instantiation_context; --depth) {

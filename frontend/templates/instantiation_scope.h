@@ -49,6 +49,8 @@ std::vector<template_params> headers_here();             // whose parameters are
 void push_template_arguments(const template_text& text, const symbol* template_symbol, template_args args);
 bool is_bound_parameter(const symbol* s);                // to an argument
 const symbol* template_parameter_named(const symbol_header* header);    // the type that is bound to it; null: no parameter
+// Of N in template <int N>, while no argument is known; null: it's another name, or the arguments tell the type.
+il_type* type_of_unknown_constant(const symbol_header* header);
 // The parameter that this template stands for here, with defaults of its own; null: it's no argument.
 template_symbol_supplement* template_parameter(const symbol* bound);
 bool names_parameters(const token_cache& tokens);        // of the templates whose arguments are bound

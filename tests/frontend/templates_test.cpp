@@ -1043,6 +1043,11 @@ TEST(Templates, MembersDefinedOutside) {
           template <class T> void A<T>::h() { }
           template <class S> void A<S>::i() throw(int, S) { } template <class T> template <class V> void A<T>::j(V) throw(V) { }
           template struct A<char>;)", "2:539 3:539 4:539 5:544", {"--exceptions"}},
+      {R"(template <int N> struct I { typedef int type; static int f() { return N; } };
+          template <short N, class T, T M> struct A { I<sizeof(N)>::type x; int a[sizeof(N)]; int f() { return I<sizeof(N) + 1>::f(); }
+            typename I<sizeof(M)>::type y; };
+          int i = A<3, int, 2>().f();
+          template <int N> struct B { I<sizeof(N)>::none x; I<sizeof(N) == 4>::type y; };)", "5:135"},
       {"template <class T> struct A { template <class U> T f(U); };\n"  // the body is read
        "template <class X> template <class Y> X A<X>::f(Y y) { return unknown; }\nint i = A<int>().f(1);",
        "2:20"},
