@@ -341,8 +341,7 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   if (!name.is_error && state.special_kind != sfk_constructor)
     check_for_virtual_override(in, s, name.position, overridden_class);
   if (overridden_class && !routine->is_override) error_at(msg_no_such_pure_virtual_in_base, name.position);
-  if (overridden_class)  // B may have an f for each of its bases
-    set_routine_link_name((name_for_linker(routine) + "." + overridden_class->symbol->header->name).c_str(), routine);
+  routine->overridden_base = overridden_class;
   if (is_interface_function) make_pure(in, routine);
   state.is_new_entity = true;
   attach_decl_attributes(state);

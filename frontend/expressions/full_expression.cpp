@@ -1,6 +1,8 @@
 #include "frontend/expressions/full_expression.h"
 
+#include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "frontend/base/settings.h"
 #include "frontend/classes/object.h"
@@ -328,34 +330,25 @@ bool check_expression_has_effect(const operand& op) {
   return true;
 }
 
-namespace {
-
-struct opencl_check { bool half_is_reported = false; };
-
-// First operands are followed in a loop: a long sum needs no stack.
-void check_opencl_nodes(const il_expr_node* node, bool is_argument, bool address_is_taken, opencl_check& check) {
-  for (;;) {
+void check_opencl_full_expression(const il_expr_node* expr) {
+  struct step { const il_expr_node* node; bool is_argument, address_is_taken; };
+  std::vector<step> steps{{expr, false, false}};           // the next on top
+  const il_expr_node* half = nullptr;
+  while (!steps.empty()) {
+    const auto [node, is_argument, address_is_taken] = steps.back();
+    steps.pop_back();
     if (node->kind == enk_variable && !is_argument && opencl_image_access_kind(node->variable->type))
       error_at(msg_opencl_sema_use_image, node->start_position);
     const il_type* type = skip_typerefs(node->type);
-    if (type->kind == tk_float && type->float_kind == fk_half && !address_is_taken && !check.half_is_reported) {
-      check.half_is_reported = true;
-      error_at(msg_half_needs_fp16, node->start_position);
-    }
-    if (node->kind != enk_operation || !node->operands) return;
-    is_argument |= is_call_operator(node->op);
-    address_is_taken |= node->op == eok_address_of;
-    for (const il_expr_node* operand = node->operands->next; operand; operand = operand->next)
-      check_opencl_nodes(operand, is_argument, address_is_taken, check);
-    node = node->operands;
+    if (type->kind == tk_float && type->float_kind == fk_half && !address_is_taken && !half) half = node;
+    if (node->kind == enk_object_lifetime) steps.push_back({node->lifetime_expr, is_argument, address_is_taken});
+    if (node->kind != enk_operation) continue;
+    const size_t first = steps.size();
+    for (const il_expr_node* operand = node->operands; operand; operand = operand->next)
+      steps.push_back({operand, is_argument || is_call_operator(node->op), address_is_taken || node->op == eok_address_of});
+    std::reverse(steps.begin() + first, steps.end());
   }
-}
-
-} // namespace
-
-void check_opencl_full_expression(const il_expr_node* expr) {
-  opencl_check check;
-  check_opencl_nodes(expr, false, false, check);
+  if (half) error_at(msg_half_needs_fp16, half->start_position);
 }
 
 } // namespace fe

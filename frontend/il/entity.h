@@ -95,6 +95,7 @@ struct il_routine : source_corresp {
   const char* alias_target_name;     // when nothing of that name was declared
   void* deferred_body;
   il_routine* next_copy;             // the same member function, for objects in another address space
+  const il_type* overridden_base;    // Microsoft's void A::f() in a class: A, whose f alone it overrides
 
   bool is_address_taken : 1;
   bool is_virtual : 1;

@@ -472,6 +472,7 @@ bool operation_has_side_effects(const il_expr_node* node) {
   if (is_increment(op) || is_assignment(op) || is_call_operator(op)) return true;
   if (op >= eok_va_start && op <= eok_va_copy) return true;
   if (op == eok_box || op == eok_handle_to_box || op == eok_unbox || op == eok_unbox_lvalue) return true;
+  if (op == eok_ref_dynamic_cast) return true;             // throws when the object is of another class
   return opt.c99_mode && is_floating_operation(node) &&
          (il.new_entries_are_lowered || il.curr_fenv_access_state != stdc_off);
 }

@@ -228,6 +228,10 @@ void mangler::encoding(const il_routine* r) {
       r->special_kind != sfk_constructor && r->special_kind != sfk_destructor && r->special_kind != sfk_conversion;
   if (instance && has_result) this->type(signature->return_type);
   parameters(signature);
+  if (r->overridden_base) {
+    text_ += '.';
+    this->type(r->overridden_base);
+  }
   std::tie(signature_, depth_) = around;
 }
 

@@ -431,7 +431,8 @@ std::string routine_code(const il_routine* routine) {
   const bool has_result = routine->special_kind != sfk_constructor && routine->special_kind != sfk_destructor &&
                           routine->special_kind != sfk_conversion;
   const bool is_instance = instance && opt.distinct_template_signatures && instance->of->pattern != type;
-  return text + (is_instance ? signature_code(instance->of->pattern, has_result) : "F" + parameter_codes(type));
+  text += is_instance ? signature_code(instance->of->pattern, has_result) : "F" + parameter_codes(type);
+  return routine->overridden_base ? text + "__as__" + class_code(routine->overridden_base) : text;
 }
 
 // --- Long names. A part with its length that was there before is the place where: "5First" ... "J13J" ---
@@ -673,8 +674,13 @@ void name_unit(il_scope* file_scope) {
     const il_routine* r = body ? body->assoc_routine : nullptr;
     if (r && r->storage_class != sc_static && !r->may_be_repeated && !r->is_weak && name_by(r, iek_routine)) return;
   }
-  for (const il_variable* v = file_scope->variables; v; v = v->next)
-    if (v->storage_class == sc_unspecified && !v->may_be_repeated && !v->is_weak && name_by(v, iek_variable)) return;
+  std::vector<const il_scope*> scopes{file_scope};
+  for (size_t i = 0; i < scopes.size(); ++i) {
+    for (const il_variable* v = scopes[i]->variables; v; v = v->next)
+      if (v->storage_class == sc_unspecified && !v->may_be_repeated && !v->is_weak && name_by(v, iek_variable)) return;
+    for (const il_namespace* space = scopes[i]->namespaces; space; space = space->next)
+      if (!space->is_alias) scopes.push_back(space->scope);
+  }
 }
 
 void name_entities(il_scope* file_scope) {

@@ -58,13 +58,16 @@ symbol* template_named(symbol* s) {
 
 namespace {
 
-// Other units have objects of their own in its place. C++11 doesn't mind static ones.
+// Other units have objects of their own in its place. C++11 doesn't mind static ones, but those of functions.
 bool others_can_name(const il_constant& address) {
-  const auto is_known = [](linkage_kind linkage) { return linkage != lk_internal || opt.cplusplus11_mode; };
+  const auto is_known = [](const source_corresp* entity) {
+    if (entity->is_class_member && entity->parent_scope->assoc_type->is_local) return false;
+    return entity->linkage == lk_internal ? opt.cplusplus11_mode : entity->linkage != lk_none;
+  };
   switch (address.address_base_kind) {
     case abk_constant: return false;
-    case abk_variable: return is_known(address.address_variable->linkage);
-    case abk_routine: return is_known(address.address_routine->linkage);
+    case abk_variable: return is_known(address.address_variable);
+    case abk_routine: return is_known(address.address_routine);
     default: return true;
   }
 }

@@ -193,6 +193,8 @@ TEST(Declarations, TypesAndNames) {
       {"long long f(void);", "1:453"},
       {"int f(void)[3]; int g(void)(void); void h(void) { void v[4]; }", "1:91 1:90 1:89"},
       {"half f(void); half *g(void);", "1:2359"},
+      {"void f(image2d_t i, image2d_t j, half *h) {\n i,\n j; *h\n + h[1]; get_image_width(i); }",
+       "2:177w 3:177w 2:2331 3:2331 3:2359", {"-D__IMAGE_SUPPORT__"}},
       {"int f(int a[const 3]); void g(void) { int a[const 3]; int b[-1]; }", "1:752 1:94 1:180w"},
       {"int f(a, b) int a; { return a; }", "1:1054w"},
       {"int f(int a, int a);", "1:100"},

@@ -534,6 +534,10 @@ TEST(RefusedClasses, Templates) {
       {R"(template<const char *> struct A { }; extern char s[]; char s[3];
           A<s> a;
           A<"x"> b;)", "3:478"},
+      {R"(template<int *> struct A { }; template<void (*)()> struct B { };
+          void f() { extern int e; A<&e> a; struct L { static void f() { } };
+            static int s; A<&s> b;
+            B<L::f> c; })", "3:478 4:478 2:180w"},
   });
 }
 
