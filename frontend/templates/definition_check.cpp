@@ -358,7 +358,7 @@ defined_member find_defined_member(const template_symbol_supplement& of, const o
   const bool is_function = is_function_type(f.state.declared_type);
   il_type* type = is_function ? skip_typerefs(f.state.declared_type) : f.state.declared_type;
   defined_member found{nullptr, false, false, strange_end, type, f.name.position,
-                       is_function && !f.state.has_type_specifier && !f.state.has_specifier_error};
+                       !f.state.has_type_specifier && !f.state.has_specifier_error};
   for (symbol* s : declarations_named(class_type, name)) {
     const meaning_of_declaration meaning = compare_with_member(s, definition.inner, type);
     if (meaning == md_same) {

@@ -28,7 +28,7 @@ struct defined_member {
   source_position strange_end;         // of what shouldn't stand behind the declaration
   const il_type* type;                 // of the definition
   source_position name_position;
-  bool is_untyped;                     // a function that names no type to return
+  bool is_untyped;                     // "A<T>::f() { }"
 };
 defined_member find_defined_member(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
                                    const symbol_header* name, const token_cache& tokens);

@@ -99,7 +99,9 @@ class function_template_declarer {
     in_class_ = scope.kind == sck_class ? scope.assoc_type : nullptr;
     const bool is_initialized = scan();
     if (f_.name.is_error || is_error_type(f_.state.declared_type) || !check_alone()) return;
-    report_missing_return_type(f_.state, f_.name);
+    // Of a member of a class template it was said where the definition stands.
+    const bool is_said = f_.name.is_class_qualified && scopes.instantiation_context >= 0 && opt.parse_templates;
+    if (!is_said) report_missing_return_type(f_.state, f_.name);
     il_type* type = skip_typerefs(f_.state.declared_type);
     symbol *known = known_functions(), *s = nullptr;
     if (!find_earlier(type, known, s)) return;

@@ -483,7 +483,8 @@ bool defines_declared_member(template_symbol_supplement& of, const outside_membe
   const defined_member member = find_defined_member(of, definition, compared, name.member, plain);
   if (!member.declared && !member.is_unknown) return error_at(msg_not_compatible_with_previous_decl, at, named), false;
   if (member.strange_end) return error_at(msg_exp_semicolon, member.strange_end), false;
-  if (member.is_untyped) report_missing_type_specifier(member.name_position, integer_type(ik_int), {true});
+  if (member.is_untyped)
+    report_missing_type_specifier(member.name_position, integer_type(ik_int), {is_function_type(member.type)});
   const bool is_only_one = named->kind != sk_overloaded_function && named != checked->symbol;
   const symbol* declared = member.declared ? member.declared : is_only_one ? named : nullptr;
   if (!declared) return true;
