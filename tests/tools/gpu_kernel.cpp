@@ -26,6 +26,8 @@ constexpr uint32_t kInterfaces = 17, kInterfacesStart = 64;  // interface n uses
 std::vector<uint32_t> wordsOf(const std::string& ilText) {
   IlTranslation il(ilText);
   if (!il.good) throw std::runtime_error(il.messages);
+  constexpr uint32_t kKernel = 3;
+  if (il.words.size() < 2 || (il.words[1] >> 16 & 0xFF) != kKernel) throw std::runtime_error("this is no kernel");
   return std::move(il.words);
 }
 
