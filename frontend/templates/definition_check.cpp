@@ -305,8 +305,10 @@ std::vector<symbol*> declarations_named(const il_type* class_type, const symbol_
 }
 
 bool is_defined_in_class(const symbol* member) {
-  if (member->kind == sk_function_template) return member->template_supplement->definition.tokens.first;
-  return member->kind == sk_member_function && templates.member_bodies.count(member->routine);
+  if (member->kind == sk_function_template)
+    return member->template_supplement->definition.tokens.first || is_deleted(*member->template_supplement);
+  return member->kind == sk_member_function &&
+         (member->routine->is_deleted || templates.member_bodies.count(member->routine));
 }
 
 enum meaning_of_declaration : uint8_t { md_same, md_other, md_unknown };

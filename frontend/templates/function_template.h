@@ -16,6 +16,7 @@ void function_template_declaration(template_params&& params, token_cache tokens,
 // The function that these arguments make; each parameter has one. Null: they make none.
 symbol* function_instance(symbol* function_template, template_args args);
 
+bool is_deleted(const template_symbol_supplement& of);     // template <class T> void f(T) = delete;
 bool declares_function_instance();     // is its declaration being read?
 
 // The function that a call means, or a function of this type. Null: none. `occasion`: may classes convert the arguments?
