@@ -305,9 +305,9 @@ bool ExpansionInfo::ExpandImageAccess() {
     MoveToTexel(access);
     opcode = access.byRegister ? IrGather4_L_EXT : IrGather4_L;
     access.coordinates = 2;
-  } else if (op->flags & Gather && !compiler->limits->KeepsGather4Formats()) {
-    ShiftIntegerGather(place, id, image, access.coordinates, access.chosen());
   }
+  if (op->flags & Gather && !compiler->limits->KeepsGather4Formats())
+    ShiftIntegerGather(place, id, image, access.coordinates, access.chosen());
 
   // All channels of a temporary: what IL doesn't write stays.
   IRInst* made = BuildImageAccess(access, opcode, separate);
