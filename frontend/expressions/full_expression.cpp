@@ -344,8 +344,10 @@ void check_opencl_full_expression(const il_expr_node* expr) {
     if (node->kind == enk_object_lifetime) steps.push_back({node->lifetime_expr, is_argument, address_is_taken});
     if (node->kind != enk_operation) continue;
     const size_t first = steps.size();
+    const bool are_arguments = is_argument || is_call_operator(node->op);
+    const bool is_place = address_is_taken || node->op == eok_address_of;
     for (const il_expr_node* operand = node->operands; operand; operand = operand->next)
-      steps.push_back({operand, is_argument || is_call_operator(node->op), address_is_taken || node->op == eok_address_of});
+      steps.push_back({operand, are_arguments, is_place});
     std::reverse(steps.begin() + first, steps.end());
   }
   if (half) error_at(msg_half_needs_fp16, half->start_position);

@@ -2,6 +2,7 @@
 
 #include <unordered_map>
 
+#include "frontend/base/job.h"
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -39,7 +40,8 @@ class types_of_one_unit {
     if (!is_class && !is_enum) return false;
     const auto [known, is_new] = known_.try_emplace(type, false);
     if (!is_new) return known->second;
-    return known_[type] = type->prints_as_unnamed || type->is_local || is_in_one(type->parent_scope) ||
+    return known_[type] = type->prints_as_unnamed || (type->is_local && !is_common(type->enclosing_routine)) ||
+                          is_in_one(type->parent_scope) ||
                           (is_class && has_argument(type->class_supplement->template_args));
   }
 
@@ -51,6 +53,16 @@ class types_of_one_unit {
   }
 
  private:
+  // Several units have this function, and one remains: so do the types in it, with their static variables. (Of units
+  // that are joined, the function stays with what it names.)
+  bool is_common(const il_routine* r) {
+    if (!r || opt.opencl_level || !job.other_units.empty()) return false;
+    if (!r->is_template_instance && !(r->is_inline && opt.extern_inline)) return false;
+    if (r->is_template_instance && opt.instantiation_mode == 3) return false;
+    const bool is_static = r->linkage == lk_internal || (r->storage_class == sc_static && !r->is_class_member);
+    return !is_static && !is_in_one(r->parent_scope) && !has_argument(r->template_args);
+  }
+
   bool names_private(const il_constant* value) {  // &f, where f is static
     if (value->kind != ck_address) return false;
     const source_corresp* named = value->address_base_kind == abk_routine    ? value->address_routine
@@ -103,9 +115,8 @@ class linkage_marker {
       if (!space->is_alias) this->scope(space->scope, is_private || is_unnamed(space));
   }
 
-  // Types of a function body, and of the blocks in it, are known there alone.
   void body(il_scope* scope) {
-    classes(scope, true);
+    classes(scope, false);
     for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) body(nested);
   }
 

@@ -122,8 +122,8 @@ TEST(RareMessages, WhereNothingConverts) {
       {"1:140w", "void f(void) { register int x; *&x = 1; }"},
       {"1:140w", "int f(void) { register int x[2]; return &x[1] != 0; }"},
       {"1:177w 2:177w", "void f(int i) { i,\n1; }"},
-      {"3:177w", "struct A { virtual ~A(); }; struct B : A { }; void f(A *a) {\n dynamic_cast<B &>(*a);\n dynamic_cast<B *>(a); }",
-       {"--c++", "--rtti"}},
+      {"3:177w", "struct A { virtual ~A(); }; struct B : A { }; void f(A *a) {\n dynamic_cast<B &>(*a);\n"
+                 "dynamic_cast<B *>(a); }", {"--c++", "--rtti"}},
   }, {"--opencl=0"});
 }
 

@@ -39,7 +39,11 @@ struct Left { virtual int f(int) = 0; virtual int f(char) = 0; };
 struct Right { virtual int f(int) = 0; };
 struct One : Left { int Left::f(int) { return 1; } int Left::f(char) { return 2; } };
 struct Other : Left { int Left::f(int) { return 3; } int Left::f(char) { return 4; } };
-template <class T> struct Both : T, Right { int T::f(int) { return 7; } int T::f(char) { return 0; } int Right::f(int) { return 8; } };
+template <class T> struct Both : T, Right {
+  int T::f(int) { return 7; }
+  int T::f(char) { return 0; }
+  int Right::f(int) { return 8; }
+};
 static int ask(Left &l) { return l.f(1) * 10 + l.f('a'); }
 #endif
 

@@ -7,8 +7,8 @@
 // RUN:   $link -shared other.o delete.a -o library; \
 // RUN:   for order in "one.o other.o delete.a" "other.o one.o delete.a" "./library one.o"; do \
 // RUN:     $link -no-pie -Wl,--no-as-needed $order -o program; ${EMULATOR:-} ./program | paste -sd ' '; done | FileCheck %s
-// CHECK: one held other eld elsewhere 14 deleted deleted main ~elsewhere exit ~eld ~other ~held ~one
-// CHECK-COUNT-2: other held one eld elsewhere 14 deleted deleted main ~elsewhere exit ~eld ~one ~held ~other
+// CHECK: one held other eld elsewhere 17 deleted deleted main ~elsewhere exit ~eld ~other ~held ~one
+// CHECK-COUNT-2: other held one eld elsewhere 17 deleted deleted main ~elsewhere exit ~eld ~one ~held ~other
 extern "C" int printf(const char *, ...), atexit(void (*)());
 struct Noted {
   const char *name;
@@ -17,7 +17,11 @@ struct Noted {
 };
 template <class T> struct Holder { static T held; };
 template <class T> T Holder<T>::held("held");
-inline int count() { static int n = 3; return ++n; }
+inline int count() {
+  static int n = 3;
+  struct Own { static int next() { static int next; return ++next; } };
+  return ++n + Own::next();
+}
 struct Empty { virtual ~Empty() {} };
 Empty *made(int);
 // Each has constants of its own, and perhaps a class's, whose definition is in one alone. A class that nobody makes has a
