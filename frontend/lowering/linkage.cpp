@@ -40,7 +40,8 @@ class types_of_one_unit {
     if (!is_class && !is_enum) return false;
     const auto [known, is_new] = known_.try_emplace(type, false);
     if (!is_new) return known->second;
-    return known_[type] = type->prints_as_unnamed || (type->is_local && !is_common(type->enclosing_routine)) ||
+    const bool is_in_function = type->is_local && !type->is_class_member;
+    return known_[type] = (is_in_function ? !is_common(type->enclosing_routine) : type->prints_as_unnamed) ||
                           is_in_one(type->parent_scope) ||
                           (is_class && has_argument(type->class_supplement->template_args));
   }
