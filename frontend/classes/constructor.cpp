@@ -316,7 +316,7 @@ class constructor_initializer {
     il_dynamic_init* init = alloc_dynamic_init(dik_expression);
     init->expr = scan_typed_expression(type, prec_assignment, msg_bad_initializer_type, co_direct);
     --stop_count(tok_rparen);
-    required_token(tok_rparen, msg_exp_rparen);
+    required_rparen_behind_value();
     return init;
   }
 

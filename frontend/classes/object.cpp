@@ -449,6 +449,7 @@ void begin_with(il_variable* variable, il_dynamic_init* init, const source_posit
   init->destructor = destructor_of(variable->type);
   check_destructor(variable->type, position);
   init->variable = variable;
+  if (scopes.function_scope_index >= 0) warn_if_unreachable(msg_initialization_not_reachable, position);
   if (!is_automatic && scopes.function_scope_index >= 0) {
     if (in_statement_expression()) error_at(msg_dyn_local_static_in_statement_expr, position);
     make_local_static_variable_init(variable, scopes.curr_function_il_scope, nullptr, init);

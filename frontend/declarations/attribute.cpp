@@ -132,9 +132,8 @@ class argument_scanner {
     }
     --stop_count(tok_rparen);
     if (match_token(tok_rparen)) return;
-    fail(msg_exp_rparen);
-    skip_rest();
-    match_token(tok_rparen);
+    disable(attribute_);
+    required_rparen_behind_value();
   }
 
   // skipped-arguments: ('(' token* ')')?

@@ -31,9 +31,12 @@ message_id refusal_of(const decl_parse_state& state, bool is_block_extern) {
   if (is_block_extern || is_function_type(variable->type)) return msg_cannot_initialize;
   if (is_gnu_mode() && variable->register_code && scopes.function_scope_index < 0)
     return msg_register_mapped_variable_cannot_have_initializer;
-  if (variable->init_kind != initk_none)                 // the runtime provides local and region memory
-    return is_reference_type(variable->type) || (s->variable->storage_class == sc_auto) ? msg_cannot_initialize
-                                                                                        : msg_already_initialized;
+  if (variable->init_kind != initk_none) {               // the runtime provides local and region memory
+    const address_space_code pointed = is_pointer_type(variable->type) ? pointee_address_space(variable->type) : as_none;
+    const bool is_provided = is_reference_type(variable->type) || variable->storage_class == sc_auto ||
+                             pointed == as_local || pointed == as_region;
+    return is_provided ? msg_cannot_initialize : msg_already_initialized;
+  }
   bool gets_bound = is_array_type(variable->type) && !is_incomplete_type(skip_typerefs(variable->type)->element_type);
   if (is_incomplete_type(variable->type) && !gets_bound) return msg_incomplete_type_not_allowed;
   return {};

@@ -242,6 +242,15 @@ bool required_token(token_kind kind, message_id missing) {
   return true;
 }
 
+void required_rparen_behind_value() {
+  if (match_token(tok_rparen)) return;
+  error_here(msg_exp_rparen);
+  stop_token_set end{};
+  end.counts[tok_rparen] = end.counts[tok_semicolon] = end.counts[tok_lbrace] = end.counts[tok_rbrace] = 1;
+  flush_tokens_with_stop_tokens(end, true);
+  match_token(tok_rparen);
+}
+
 void error_here_and_flush_tokens(message_id m) {
   error_here(m);
   flush_tokens();

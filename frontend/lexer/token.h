@@ -133,6 +133,7 @@ inline void push_stop_token_set() { lex.stop_tokens.emplace_back(); }
 inline void pop_stop_token_set() { lex.stop_tokens.pop_back(); }
 void flush_tokens(bool warn = true);
 void flush_tokens_with_stop_tokens(const stop_token_set& stop, bool warn);
+void required_rparen_behind_value();                    // skips more values: int i(1, 2);
 void flush_until_matching_token();                       // from an opening bracket to its partner
 
 // Token caches.

@@ -498,6 +498,8 @@ TEST(RareMessages, Declarations) {
       {"1:430w", "struct A { struct B; struct A::B { int x; }; };"},
       {"1:1031", "struct A { struct B { }; struct B; };", {"--strict"}},
       {"1:1885", "template<class T> struct A { }; template struct [[noreturn]] A<int>;", {"--c++11"}},
+      {"2:188w 3:188w", "struct A { A(); }; int f(int);\nvoid g() { return; A a; }\n"
+                        "void h() { return; static int i = f(1); f(i); }"},
       {"1:658", "struct A { __declspec(selectany) static int x; }; __declspec(selectany) int y = 1;", {"--microsoft"}},
       {"1:1104", "void f(int i) { L: if (i) goto *i; goto *&&L; }"},
       {"1:958 1:1165w 1:2281", "int a[3] = { [1] : 2 }, i = { 1, { } };", {"--c", "--gcc"}},

@@ -586,7 +586,7 @@ TEST(RefusedClasses, PartsThatCantBeMade) {
           struct W : V { W() : A(1) { } };
           struct C : B { C() : A(1) { } };
           struct D : A, V { D() : A(1) { } };
-          struct E { int x; E() : x(1, 2) { } };)", "3:296 4:289 4:294 5:18 5:363", {"--no_warnings"}},
+          struct E { int x; E() : x(1, 2) { } };)", "3:296 4:289 4:294 5:18", {"--no_warnings"}},
       {R"(struct A { void operator delete(void *); }; struct B { void operator delete(void *); };
           struct C : A, B { virtual ~C(); }; C::~C() { }
           struct D { virtual ~D(); private: void operator delete(void *); }; D::~D() { }
