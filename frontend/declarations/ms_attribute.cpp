@@ -52,6 +52,7 @@ void scan_uuid_value(il_ms_attribute* attribute) {
   if (lex.curr_token != tok_lparen) return error_here(msg_exp_ms_attr_arg_list, attribute->name);
   get_token();
   ++stop_count(tok_rparen);
+  bool follows_named = false;
   for (bool is_first = true;; is_first = false) {
     const bool is_named = lex.curr_token == tok_identifier && next_token() == tok_assign;
     if (is_named && !curr_token_is_identifier_named("uuid")) {
@@ -59,7 +60,7 @@ void scan_uuid_value(il_ms_attribute* attribute) {
       flush_tokens();
     } else if (!is_first) {
       if (is_named) error_here(msg_duplicate_ms_attr_arg, "uuid");
-      else error_here(msg_too_many_ms_attr_args);
+      else error_here(follows_named ? msg_positional_after_named : msg_too_many_ms_attr_args);
       flush_tokens();
     } else {
       if (is_named) get_token(), get_token();
@@ -68,6 +69,7 @@ void scan_uuid_value(il_ms_attribute* attribute) {
         attribute->args->text = guid;
       }
     }
+    follows_named |= is_named;
     if (!match_token(tok_comma)) break;
   }
   --stop_count(tok_rparen);
@@ -81,6 +83,17 @@ void skip_attribute() {
     if (lex.curr_token == tok_lparen) flush_until_matching_token();
     get_token();
   }
+}
+
+// As it's written, up to the next one.
+std::string text_of_attribute() {
+  stop_token_set end{};
+  end.counts[tok_comma] = end.counts[tok_rbracket] = 1;
+  token_cache tokens{};
+  cache_token_stream(tokens, end);
+  const std::string text = token_cache_text(tokens);
+  rescan_cached_tokens(tokens);
+  return text;
 }
 
 // ms-attribute: (word ':')? word (uuid-value | skipped-attribute)
@@ -102,12 +115,13 @@ il_ms_attribute* scan_attribute() {
   attribute->name = copy_string_to_il(true, name.c_str());
   attribute->position = lex.curr_token_position;
   if (!attribute->kind) warning_here(msg_unrecognized_ms_attr);
+  const std::string text = is_traced("msattr") ? text_of_attribute() : "";
   get_token();
   if (name == "uuid") scan_uuid_value(attribute);
   else skip_attribute();
-  if (is_traced("msattr")) {
-    fprintf(diag.debug_output_file, "Microsoft attribute '%s' (%u/%d):\n", attribute->name, attribute->position.seq,
-            attribute->position.column);
+  if (!text.empty()) {
+    fprintf(diag.debug_output_file, "Microsoft attribute '%s' (%u/%d):\n  attribute string: %s\n", attribute->name,
+            attribute->position.seq, attribute->position.column, text.c_str());
     if (attribute->args) fprintf(diag.debug_output_file, "  argument 1 (uuid): %s\n", attribute->args->text);
   }
   return attribute;

@@ -856,9 +856,10 @@ TEST(RareMessages, AttributesInBrackets) {
   const auto with_guid = [&](const char* text) { return std::string(kGuid) + text; };
   const std::string right = with_guid("[uuid(uuid=GUID)] struct A { }; [uuid(__uuidof(A))] struct B { };\n"
                                       "[N::x, ::y(1), z<int>, id(1) more, return: helpstring(\"x\")] int f([in] int a, [out] int *b);"),
-                    named = with_guid("[uuid(x=1)] struct A { }; [uuid(uuid=GUID, uuid=GUID)] struct B { };"),
+                    named = with_guid("[uuid(x=1)] struct A { }; [uuid(uuid=GUID, uuid=GUID)] struct B { };\n"
+                                      "[uuid(uuid=GUID, 1)] struct C { };"),
                     excess = with_guid("[uuid(GUID, 1)] struct A { }; void f([uuid(GUID)] int a);");
-  check_programs({{"", right.c_str()}, {"2:1270 2:1273", named.c_str()}, {"2:1282 2:1278", excess.c_str()}},
+  check_programs({{"", right.c_str()}, {"2:1270 2:1273 3:1269", named.c_str()}, {"2:1282 2:1278", excess.c_str()}},
                  {"--opencl=0", "--c++", "--microsoft"});
 }
 
