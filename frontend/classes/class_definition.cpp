@@ -737,7 +737,7 @@ class member_scanner {
     if (state.is_virtual) error_at(msg_virtual_not_allowed, state.specifiers_start);
     if (state.is_inline) error_at(msg_inline_not_allowed, state.inline_position);
     if (state.is_explicit) error_at(msg_explicit_not_allowed, state.specifiers_start);
-    if (state.qualifiers) diag_at(strict_error_or(sev_warning), msg_useless_type_qualifiers, state.qualifier_position);
+    if (state.qualifiers) diag_at(strict_error_or(sev_warning), msg_useless_type_qualifiers, state.first_qualifier());
   }
 
   // C++ has anonymous unions; the rest is GNU's and Microsoft's.

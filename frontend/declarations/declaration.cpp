@@ -188,7 +188,7 @@ void check_lone_specifiers(decl_parse_state& state) {
               msg_storage_class_requires_function_or_variable, state.storage_class_position);
     if (state.qualifiers)
       diag_at(is_cplusplus() ? strict_error_or(sev_warning) : int(sev_warning), msg_useless_type_qualifiers,
-              state.qualifier_position ? state.qualifier_position : state.start);
+              state.first_qualifier());
   }
 }
 

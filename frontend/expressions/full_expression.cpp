@@ -340,7 +340,9 @@ void check_opencl_full_expression(const il_expr_node* expr) {
     if (node->kind == enk_variable && !is_argument && opencl_image_access_kind(node->variable->type))
       error_at(msg_opencl_sema_use_image, node->start_position);
     const il_type* type = skip_typerefs(node->type);
-    if (type->kind == tk_float && type->float_kind == fk_half && !address_is_taken && !half) half = node;
+    // What has no place turns a value into what is declared as half, and was reported there.
+    const bool is_half = type->kind == tk_float && type->float_kind == fk_half && node->start_position;
+    if (is_half && !address_is_taken && !half) half = node;
     if (node->kind == enk_object_lifetime) steps.push_back({node->lifetime_expr, is_argument, address_is_taken});
     if (node->kind != enk_operation) continue;
     const size_t first = steps.size();

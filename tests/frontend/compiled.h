@@ -25,7 +25,7 @@ inline Outcome compile(const std::string& source, std::vector<const char*> optio
   result.code = fe::fe_run_compilation_guarded(int(options.size()), options.data(), request);
   result.text = testing::internal::GetCapturedStderr();
   unlink(path.c_str());
-  std::regex message("line (\\d+): (warning|error|remark|catastrophic error) #(\\d+)");
+  std::regex message("(?:line (\\d+): (warning|error|remark|catastrophic error)|Error|Warning) #(\\d+)");   // the last two: no place
   for (std::sregex_iterator m(result.text.begin(), result.text.end(), message), end; m != end; ++m)
     result.messages += (result.messages.empty() ? "" : " ") + (*m)[1].str() + ":" + (*m)[3].str() +
                        ((*m)[2] == "warning" ? "w" : (*m)[2] == "remark" ? "r" : "");

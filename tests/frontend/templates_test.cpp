@@ -771,7 +771,7 @@ TEST(Templates, DeclarationsInBlocksOfNamespaces) {
   check_cplusplus({{R"(namespace N { void g(); extern int w; inline void a() { void f(); void g(); f(); g(); extern int v, w; v = w; }
                          void f(); extern int v; void f() { } int v; }
                        extern "C" { namespace O { void c(); } void c(); } void h() { N::f(); N::a(); O::c(); N::v = 1; })",
-                    "", {"--c-text", "--output=/dev/null"}}});
+                    ""}});
 }
 
 TEST(Templates, OperatorsWithArguments) {
