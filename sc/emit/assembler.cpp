@@ -77,8 +77,7 @@ SCInst* SCAssembler::CallFetchShader() {
       if (input->markerKind == FetchShaderCode) address = inst;
       if (input->markerKind == VertexBufferTableCode) buffers = inst;
     }
-  Check(address && buffers);
-  if (!address || !buffers) return nullptr;
+  if (!address || !buffers) compiler->FatalError(SCFatalUserDataElement);
   for (SCInst* inst : {buffers, address}) {
     inst->Remove();
     entry->Prepend(inst);

@@ -20,6 +20,9 @@ void ReadVertexIndices(Compiler* compiler) {
     if (const SCInstInternalOp0* input = inst->opcode == op::INPUT_VALUE ? inst->As<SCInstInternalOp0>() : nullptr)
       if (input->markerKind >= IndexBufferBaseCode && input->markerKind <= IndexBufferLog2SizeCode)
         elements[input->markerKind - IndexBufferBaseCode] = inst;
+  // A client's own layout may lack them.
+  const bool isToldWhere = compiler->description()->word(3698);
+  if ((isToldWhere && !elements[0]) || !elements[1] || !elements[2]) compiler->FatalError(SCFatalUserDataElement);
   for (SCInst* element : elements)
     if (element) element->TakeOut();
 

@@ -210,10 +210,10 @@ void IRTranslator::DescribeProgram() {
   SCLiveInList liveIns(interface->LayOut(cfg->GetMainEntryBlock()));
   info->userSgprCount = liveIns.next - compiler->targetInfo->GetMergedStageOffset();
   firstLiveIn_ = liveIns.next;
-  // The assembler calls the client's code with these.
+  // The assembler calls the client's code with these, and knows whether it may miss them.
   if (compiler->stage() == SCStageVS && static_cast<const SCShaderInfoVS*>(info)->usesFetchShader)
     for (SCElementKind kind : {SCElementKind::FetchShader, SCElementKind::VertexBuffer})
-      interface->GetKindDescriptor(kind)->value->flags |= SCFlagKeep;
+      if (SCInst* value = interface->GetKindDescriptor(kind)->value) value->flags |= SCFlagKeep;
 }
 
 // The scratch buffer's descriptor lies in the driver's table. The hardware adds where the wave's part begins.

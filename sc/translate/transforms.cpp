@@ -95,6 +95,7 @@ void IRTranslator::FinishTransform() {
   SCInst* address;
   if (info->usesFetchShader) {
     address = interface->GetKindDescriptor(SCElementKind::FetchShader)->value;
+    if (!address) compiler->FatalError(SCFatalUserDataElement);
   } else {
     address = ownAddress_ = Build(compiler, op::INPUT_REGISTER, Register{kind::Sgpr, 8, 0});
     cfg->GetMainEntryBlock()->InsertAfterPhisAndMarkers(address);
