@@ -18,6 +18,7 @@
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
+#include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -215,9 +216,12 @@ static uint64_t bit_place(const il_field* field) { return field->offset * 8 + fi
 
 static uint64_t alignment_in_c(const il_type* type) {
   const il_type* element = skip_typerefs(innermost_array_element_type(type));
+  uint64_t size;
+  uint32_t alignment = element->alignment;
+  if (element->kind == tk_integer)     // some compilers pass over what an enumeration asks for
+    integer_kind_size_and_alignment(element->integer_kind, size, alignment);
   const bool is_scalar = element->kind == tk_integer || element->kind == tk_float;
-  return is_scalar && target.pointer.size == 4 ? std::min<uint64_t>(element->alignment, 4)
-                                               : std::max(1, int(element->alignment));
+  return is_scalar && target.pointer.size == 4 ? std::min(alignment, 4u) : std::max(1u, alignment);
 }
 
 // Would a C compiler put every member where it lies?
