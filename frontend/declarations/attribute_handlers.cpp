@@ -714,6 +714,9 @@ template <class Entity> void link_alias(Entity* entity, Entity* target, const so
 template <class Entity> void name_unknown_alias(Entity* entity, const attribute_state::alias& alias) {
   entity->alias_target_name = alias.target;
   if (entity->is_weakref) return;
+  if (!entity->has_external_name) entity->alt_name = entity->name;
+  entity->name = alias.target;         // for linkers
+  entity->has_external_name = true;
   entity->is_weak = false;
   diag_at(opt.gnu_version < 40000 ? sev_warning : sev_soft_error, msg_aliased_name_undeclared, alias.position,
           alias.target);

@@ -3,7 +3,9 @@
 // RUN: (! %ir --no_wrap_diagnostics -DELSEWHERE %s 2>&1) | FileCheck --check-prefix=ERROR %s
 // RUN: (! %ir --no_wrap_diagnostics -DTWICE %s 2>&1) | FileCheck --check-prefix=TWICE %s
 // RUN: %ir --spir %s | FileCheck --check-prefix=SPIR %s
+// RUN: %ir --diag_warning=1155 -DUNHEARD %s 2>/dev/null | FileCheck --check-prefix=UNHEARD %s
 // CHECK: i32[]:2,8,6,7
+// UNHEARD: call i32 @nowhere(
 // SPIR: @_Z6secondi = alias i32 (i32), i32 (i32)* @_Z4nexti
 // SPIR-NOT: = alias i32 (i32)
 // SPIR: call spir_func i32 @_Z6secondi(
@@ -31,4 +33,8 @@ int twice(int x) { return x * 2; }
 int named(int x) __asm__("other");
 int named(int x) { return x; }
 int other(int x) { return x; }
+#endif
+#ifdef UNHEARD
+int fourth(int x) __attribute__((alias("nowhere")));
+int fifth(int x) { return fourth(x); }
 #endif
