@@ -37,18 +37,22 @@ bool is_part_of_instance(const il_type* class_type) {
 
 enum : uint32_t { instantiate_none, instantiate_all };  // opt.instantiation_mode
 
-static void need_all_members(const il_type* class_type) {
+// The rest of the source may still specialise them.
+static void need_all_members_later(const il_type* class_type) {
   constexpr uint32_t kMaxUnrequested = 200;
   template_symbol_supplement& of = *instance_around(class_type)->of;
-  if (diag.contexts.size() > 1 && ++of.unrequested >= kMaxUnrequested) {
-    if (of.unrequested == kMaxUnrequested) error_here(msg_excessive_instantiation_by_all_mode, of.symbol);
-    return;
-  }
+  if (diag.contexts.size() <= 1 || ++of.unrequested < kMaxUnrequested)
+    templates.whole_classes.push_back({class_type->symbol, error_position});
+  else if (of.unrequested == kMaxUnrequested)
+    error_here(msg_excessive_instantiation_by_all_mode, of.symbol);
+}
+
+static void need_all_members(const il_type* class_type, const source_position& at) {
   const il_scope* scope = class_type->class_supplement->class_scope;
   for (il_routine* r = scope->routines; r; r = r->next)
-    if (r->symbol && r->is_template_instance && !r->is_compiler_generated) need_instance(r->symbol, error_position);
+    if (r->symbol && r->is_template_instance && !r->is_compiler_generated) need_instance(r->symbol, at);
   for (il_variable* v = scope->variables; v; v = v->next)
-    if (v->symbol && v->is_template_instance) need_instance(v->symbol, error_position);
+    if (v->symbol && v->is_template_instance) need_instance(v->symbol, at);
   for (const il_type* t = scope->types; t; t = t->next)
     if (is_class_kind(t->kind) && !t->is_template_instance) is_incomplete_type(t); // its members are made with it
 }
@@ -67,7 +71,8 @@ bool keep_members_of_instance(open_class& in) {
     defer_default_argument(*argument.param, argument.function, argument.class_type, argument.tokens);
   if (reads_for_errors_alone(in.class_type) && (!templates.compares_members || !templates.unclear_members.empty()))
     for (template_symbol_supplement* of : in.waiting_templates) check_definition(*of);
-  if (opt.instantiation_mode == instantiate_all) need_all_members(in.class_type);
+  if (opt.instantiation_mode == instantiate_all && !reads_for_errors_alone(in.class_type))
+    need_all_members_later(in.class_type);
   return true;
 }
 
@@ -197,7 +202,10 @@ static bool is_too_deep(const needed_instance& needed) {
 // In the order in which they were needed, but each with all that it needs: what has no end is deep soon.
 static void instantiate_waiting() {
   std::vector<needed_instance>& waiting = symbols.needed_instances;
-  for (size_t old = 0; !waiting.empty();) {
+  for (size_t old = 0;;) {
+    for (const needed_instance& whole : std::exchange(templates.whole_classes, {}))
+      need_all_members(whole.symbol->type, whole.at);
+    if (waiting.empty()) break;
     std::reverse(waiting.begin() + std::min(old, waiting.size()), waiting.end());
     const needed_instance needed = waiting.back();
     waiting.pop_back();

@@ -478,6 +478,11 @@ TEST(Templates, DeclarationsThatAreRefused) {
   });
   check_cplusplus({{"template <int N> struct A { int f() { A<N + 1> a; return sizeof a; } }; A<0> a; int i = sizeof a;",
                     "1:602",
+                    {"--instantiate=all"}},
+                   {R"(template <class T> struct A { int f() { return T(); } static int s; }; template <class T> int A<T>::s = T();
+          template <> int A<int *>::f() { return 1; } template <> int A<int *>::s = 2;
+          A<char *> a;)",
+                    "1:120 1:146",
                     {"--instantiate=all"}}});
 }
 
