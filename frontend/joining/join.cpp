@@ -134,8 +134,10 @@ void move_symbol(symbol* s, il_type* to) { s->type = to; }
 // `to` becomes what `from` is, and stays in its place. Its pointers still are those of the other unit.
 template <class Entity> void merge_copy(Entity* from, Entity* to) {
   Entity* next = to->next;
+  il_scope* scope = to->parent_scope;
   *to = *from;
   to->next = next;
+  to->parent_scope = scope;
   open(to);
   if (to->symbol) move_symbol(to->symbol, to);
 }
@@ -150,7 +152,7 @@ bool is_external(const il_variable* variable) { return is_external(variable, var
 bool is_external(const source_corresp* entity, il_entry_kind kind) {
   return kind == iek_routine    ? is_external(static_cast<const il_routine*>(entity))
          : kind == iek_variable ? is_external(static_cast<const il_variable*>(entity))
-                                : false;
+                                : kind == iek_namespace && !static_cast<const il_namespace*>(entity)->is_alias;
 }
 
 // --- Lists ---
@@ -199,7 +201,7 @@ class joined_names {
   struct named { source_corresp* entity; il_entry_kind kind; il_type* enumeration; };  // of an enumerator: its own
   using name_table = std::unordered_map<std::string_view, named>;
 
-  struct declaration_pair { declaration one, other; il_type *type, *other_type; };
+  struct declaration_pair { declaration one, other; il_type *type, *other_type; bool are_definitions; };
 
   void pair_members(il_scope* scope, type_pairs& pairs);
   void join_types(il_type* type, il_type* partner);
@@ -233,8 +235,12 @@ class joined_names {
   }
   void enter_function(il_variable*) {}
   const named* of_other_kind(const source_corresp* entity, il_entry_kind kind) {
-    const named* found = find(kind == iek_routine ? ordinary_ : functions_, keys_.emplace_back(qualified_name(entity)));
-    return found && found->kind != kind ? found : nullptr;
+    const std::string_view name = keys_.emplace_back(qualified_name(entity));
+    for (const name_table* table : {&ordinary_, &functions_, &namespaces_}) {
+      const named* found = find(*table, name);
+      if (found && found->kind != kind && is_external(found->entity, found->kind)) return found;
+    }
+    return nullptr;
   }
   void enter_type(il_type* type) {
     if (type->kind == tk_typeref || is_tag(type)) enter(type, iek_type);
@@ -339,7 +345,7 @@ void joined_names::join_types(il_type* type, il_type* partner) {
   if (!may_point_elsewhere(type) || canonical_entity(type)) return;
   trace_correspondence(type, iek_type, partner);
   set_canonical_entity(type, partner);
-  if (!is_tag(type)) return;
+  if (!is_tag(type) || is_enumeration(type) != is_enumeration(partner)) return;
   if (partner->is_incomplete && !type->is_incomplete) {
     il_based_type_list_member* based = partner->based_types;
     merge_copy(type, partner);
@@ -431,6 +437,8 @@ void joined_names::take_namespaces(il_list<il_namespace> list, il_list<il_namesp
     if (partner) {
       open(partner);
     } else {
+      if (const named* other = space->is_alias ? nullptr : of_other_kind(space, iek_namespace))
+        report_incompatible_decl(declaration(space), declaration(other->entity));
       enter(space, iek_namespace);
       into.append(space);
     }
@@ -440,10 +448,10 @@ void joined_names::take_namespaces(il_list<il_namespace> list, il_list<il_namesp
 
 template <class Entity> void joined_names::merge(Entity* entity, Entity* partner) {
   trace_correspondence(entity, kind_of<Entity>, partner);
-  declarations_.push_back({declaration(entity), declaration(partner), entity->type, partner->type});
   const definition_rank rank = rank_of(entity), partner_rank = rank_of(partner);
-  if (rank == defined && partner_rank == defined) report_already_defined(declaration(entity), declaration(partner));
-  else check_declarations(entity, partner);
+  const bool are_definitions = rank == defined && partner_rank == defined;
+  declarations_.push_back({declaration(entity), declaration(partner), entity->type, partner->type, are_definitions});
+  if (!are_definitions) check_declarations(entity, partner);
   const bool is_address_taken = entity->is_address_taken || partner->is_address_taken;
   if (rank > partner_rank) {
     remove_body(partner);
@@ -484,6 +492,7 @@ void joined_names::check_types_of_pairs() {
   for (const declaration_pair& pair : declarations_)
     if (!f_types_are_compatible(pair.type, pair.other_type, cf_accept_error | cf_typeof_and_bounds | cf_strict_enum))
       report_incompatible_decl(pair.one, pair.other);
+    else if (pair.are_definitions) report_already_defined(pair.one, pair.other);
   declarations_.clear();
 }
 
