@@ -124,9 +124,10 @@ bool is_expansion(const il_param_type& param) { return param.is_pack; }
 
 // The pack takes what is left: each argument or parameter gives an element. `names`: which packs its pattern names.
 template <class Item, class Names, class Match>
-bool match_pack(const Item* rest, deduced_args& deduced, const Names& names, const Match& match) {
+bool match_pack(const Item* rest, deduced_args& deduced, const Names& names, const Match& match,
+                const Item* end = nullptr) {
   size_t count = 0;
-  for (; rest; rest = rest->next) {
+  for (; rest != end; rest = rest->next) {
     deduced.begin_element();
     if (!match(*rest) || !deduced.end_element(count++, is_expansion(*rest))) return false;
   }
@@ -158,12 +159,27 @@ bool match_function(const il_type* type, const il_type* pattern, deduced_args& d
   if (a.this_class && !matches_template_type(a.this_class, b.this_class, deduced)) return false;
   if (!matches_template_type(type->return_type, pattern->return_type, deduced)) return false;
   const il_param_type *p = a.param_types, *q = b.param_types;
-  for (; p && q && !q->is_pack; p = p->next, q = q->next)
-    if (p->is_pack || !match_one(p, q->type)) return false;
-  if (!q || !q->is_pack) return !p && !q;
-  if (deduced.packs.empty()) return true;                // one of the class around the template
-  const auto names = [&](const template_param& pack) { return names_parameter(q->type, pack); };
-  return match_pack(p, deduced, names, [&](const il_param_type& one) { return match_one(&one, q->type); });
+  for (; q; q = q->next) {
+    if (!q->is_pack) {
+      if (!p || p->is_pack || !match_one(p, q->type)) return false;
+      p = p->next;
+      continue;
+    }
+    if (deduced.packs.empty()) return true;              // one of the class around the template
+    const auto names = [&](const template_param& pack) { return names_parameter(q->type, pack); };
+    const il_param_type* end = nullptr;
+    if (q->next) {                                       // void f(T..., int): T is what is given explicitly
+      size_t given = 0;
+      for (const deduced_pack& pack : deduced.packs)
+        if (names((*deduced.params)[pack.position])) given = pack.elements.size();
+      for (end = p; given; --given, end = end->next)
+        if (!end) return false;
+    }
+    if (!match_pack(p, deduced, names, [&](const il_param_type& one) { return match_one(&one, q->type); }, end))
+      return false;
+    p = end;
+  }
+  return !p;
 }
 
 bool match_class(const il_type* type, const il_type* pattern, deduced_args& deduced) {

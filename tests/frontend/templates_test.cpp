@@ -767,7 +767,9 @@ TEST(Templates, FunctionsOfMembersAndPacks) {
           )" IS("F<int (S::*)(int)>::is == 3 && J<L<int, int>, L<char> >::is == 21 && sizeof g(L<int>()) == 2 && sizeof h(1) == 2"),
        ""},
       {R"(template <class... T> void f(T &&...); template <> void f(int &&, char &, const long &) { }
-          void (*p)(int &, int &&) = f;)", ""},
+          void (*p)(int &, int &&) = f;
+          template <class... T> void g(T..., int) { } template void g<char, int>(char, int, int); template void g(int);
+          template void g(int, int);)", "4:496"},            // only what is given explicitly is in front of others
   }, "--c++11");
 }
 
