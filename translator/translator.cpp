@@ -160,7 +160,8 @@ static llvm::Constant* secondName(T2lTranslator& t, const Entity* entity, const 
   }
   auto* type = llvm::cast<llvm::PointerType>(target->getType());
   return llvm::GlobalAlias::create(type->getNonOpaquePointerElementType(), type->getAddressSpace(),
-                                   linkageOf(sc_extern, entity->is_weak), name, target, &t.module);
+                                   linkageOf(entity->storage_class == sc_static ? sc_static : sc_extern, entity->is_weak),
+                                   name, target, &t.module);
 }
 
 llvm::Constant* T2lTranslator::globalForVariable(il_variable* variable) {

@@ -7,19 +7,21 @@
 // CHECK: i32[]:2,8,6,7
 // UNHEARD: call i32 @nowhere(
 // SPIR: @_Z6secondi = alias i32 (i32), i32 (i32)* @_Z4nexti
+// SPIR-NEXT: @_Z3owni = internal alias i32 (i32), i32 (i32)* @_Z4nexti
 // SPIR-NOT: = alias i32 (i32)
 // SPIR: call spir_func i32 @_Z6secondi(
-// ERROR: line [[@LINE+17]]: error: declaration aliased to undefined entity "unknown"
-// TWICE: line [[@LINE+22]]: error: function "other" has already been defined
+// ERROR: line [[@LINE+18]]: error: declaration aliased to undefined entity "unknown"
+// TWICE: line [[@LINE+23]]: error: function "other" has already been defined
 int next(int x) { return x + 1; }
 int second(int x) __attribute__((alias("next")));
+static int own(int x) __attribute__((alias("next")));
 constant int table[3] = {7, 8, 9};
 extern constant int again[3] __attribute__((alias("table")));
 int twice(int);
 static int reference(int) __attribute__((weakref("twice")));
 static int open(int) __attribute__((weakref("nobody")));
 kernel void k(global int* out) {
-  out[0] = second(1);
+  out[0] = second(own(0));
   out[1] = again[1];
   out[2] = reference(3);
   out[3] = open ? open(1) : 7;
