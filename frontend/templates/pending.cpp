@@ -71,8 +71,11 @@ bool keep_members_of_instance(open_class& in) {
     defer_default_argument(*argument.param, argument.function, argument.class_type, argument.tokens);
   if (reads_for_errors_alone(in.class_type) && (!templates.compares_members || !templates.unclear_members.empty()))
     for (template_symbol_supplement* of : in.waiting_templates) check_definition(*of);
-  if (opt.instantiation_mode == instantiate_all && !reads_for_errors_alone(in.class_type))
-    need_all_members_later(in.class_type);
+  if (reads_for_errors_alone(in.class_type)) return true;
+  if (opt.instantiation_mode == instantiate_all) need_all_members_later(in.class_type);
+  if (in.class_type->has_virtual_functions && place_of_tables_of(in.class_type) == tables_for_all)   // --force_vtbl
+    for (il_routine* r = in.class_type->class_supplement->class_scope->routines; r; r = r->next)
+      if (r->is_virtual) note_table_function(r);
   return true;
 }
 

@@ -14,12 +14,14 @@
 // TWO-DAG: @__vtbl__95Other__A__6Square = constant
 // NONE: @__vtbl__6Inline = external global
 // FORCED: @__vtbl__6Inline = constant
-// FORCED: define {{.*}} @g__6UnusedFv({{.*}} %this)
+// FORCED-DAG: define {{.*}} @g__6UnusedFv({{.*}} %this)
+// FORCED-DAG: define {{.*}} @h__13Part__tm__2_iFv({{.*}} %this)
 struct Shape { virtual int area() const; virtual ~Shape() {} };
 struct Other { int o; virtual int other() { return 3; } };
 struct Square : Shape, virtual Other { virtual int side() const; int area() const; int other(); };
 struct Inline { virtual int f() { return 20; } };
 struct Unused { int n; virtual int g() { return n; } };
+template <class T> struct Part { T t; virtual T h() { return t; } };
 namespace { struct Hidden : Inline { int f(); }; }
 
 #if UNIT == 1
@@ -27,6 +29,7 @@ int Shape::area() const { return 100; }
 int Hidden::f() { return 20; }
 int f(Other &o) { return o.other(); }
 int g(Inline *i) { return i->f(); }
+const int size = sizeof(Part<int>);
 extern "C" int main() {
   Square s;
   Shape shape, *p = &shape;
