@@ -342,6 +342,8 @@ uint32_t SCInterface::LayOut(SCBlock* entry) {
   required = HasLayoutOfClient();
   ShareWithCalledProgram();
   if (required) {
+    if ((stage->userElementCapacity && !stage->userElements) || (stage->extUserElementCount && !stage->extUserElements))
+      compiler->FatalError(SCFatalUserDataLayout);
     for (uint32_t i = 0; i < stage->userElementCapacity; ++i) Import(stage->userElements.ptr[i]);
     for (uint32_t i = 0; i < stage->extUserElementCount; ++i) Import(stage->extUserElements.ptr[i]);
     known.userElementCount = stage->userElementCapacity;
@@ -371,6 +373,9 @@ uint32_t SCInterface::LayOut(SCBlock* entry) {
       for (SCInterfaceOffsetDescriptor* constant : id->offsets) define(constant, id->key << 20 | constant->key);
     }
   }
+  // The register that starts a wave has five bits for their number, on the last family six.
+  const uint32_t most = compiler->targetInfo->SupportsMergedStages() ? 63 : 31;
+  if (end - compiler->targetInfo->GetMergedStageOffset() > most) compiler->FatalError(SCFatalUserDataLayout);
   return end;
 }
 
