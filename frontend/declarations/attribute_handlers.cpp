@@ -326,6 +326,7 @@ void set_vector_size(attribute_use& use) {
     return fail(msg_vector_size_attribute_on_complex_type);
   if (element->kind != tk_integer && element->kind != tk_float)
     return fail(msg_vector_size_attribute_requires_integral_floating_or_enum_type);
+  if (!element->size) return fail(msg_incomplete_type_not_allowed);      // enum E;
   bool is_too_large = false;
   const int64_t bytes = integer_constant_value_as_signed(use.arg(0)->constant, is_too_large);
   if (is_too_large) return fail(msg_vector_size_too_large);

@@ -510,6 +510,10 @@ class initializer_scanner {
     if (opt.source_dialect != dialect_old_c)
       diag_in_expr_at(strict_error_or(sev_warning), msg_missing_initializer_list, op.start_position);
     std::vector<level> levels{level(type)};
+    if (levels.back().is_full()) {       // struct { } s = 3;
+      error_on_operand(msg_too_many_initializer_values, op);
+      return error_value();
+    }
     place_value(levels, op);
     return close_all(levels, type);
   }

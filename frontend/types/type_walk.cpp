@@ -1,6 +1,7 @@
 #include "frontend/types/type_walk.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/il/alloc.h"
@@ -18,47 +19,70 @@ static il_type* enclosing_class(const il_type* type) {
   return type->symbol && type->symbol->is_class_member ? type->symbol->parent_class : nullptr;
 }
 
-bool traverse_type_tree(il_type* type, const type_callback& callback, uint32_t flags) {
+namespace {
+
+// V<V<A, B>::X, V<A, B>::Y> has ever more ways to the same classes, level by level. So classes are remembered, once there
+// are many.
+class tree_walk {
+ public:
+  tree_walk(const type_callback& callback, uint32_t flags) : callback_(callback), flags_(flags) {}
+  bool find(il_type* type);
+
+ private:
+  bool is_known(const il_type* type) {
+    constexpr uint32_t kMany = 64;
+    return ++classes_ > kMany && !seen_.insert(type).second;
+  }
+
+  const type_callback& callback_;
+  const uint32_t flags_;
+  uint32_t classes_ = 0;
+  std::unordered_set<const il_type*> seen_;
+};
+
+bool tree_walk::find(il_type* type) {
   if (!type) return false;
   if (type->kind == tk_typeref) {
-    bool not_into_named = flags & twf_not_into_named;
-    if (flags & twf_skip_typerefs) type = not_into_named ? skip_unnamed_typerefs(type) : skip_typerefs(type);
-    else if (flags & twf_skip_unqualified) type = skip_to_qualified_typeref(type);
+    bool not_into_named = flags_ & twf_not_into_named;
+    if (flags_ & twf_skip_typerefs) type = not_into_named ? skip_unnamed_typerefs(type) : skip_typerefs(type);
+    else if (flags_ & twf_skip_unqualified) type = skip_to_qualified_typeref(type);
     if (not_into_named && type->kind == tk_typeref && type->name) return false;
   }
   bool stop = false;
-  if (callback(type, stop)) return true;
+  if (callback_(type, stop)) return true;
   if (stop) return false;
   switch (type->kind) {
-    case tk_pointer: return traverse_type_tree(type->pointed_type, callback, flags);
-    case tk_array: case tk_vector: return traverse_type_tree(type->element_type, callback, flags);
-    case tk_typeref: return traverse_type_tree(type->referenced_type, callback, flags);
+    case tk_pointer: return find(type->pointed_type);
+    case tk_array: case tk_vector: return find(type->element_type);
+    case tk_typeref: return find(type->referenced_type);
     case tk_ptr_to_member:
-      return traverse_type_tree(type->member_class_type, callback, flags) ||
-             traverse_type_tree(type->member_type, callback, flags);
+      return find(type->member_class_type) || find(type->member_type);
     case tk_routine:
-      if ((flags & twf_return) && traverse_type_tree(type->return_type, callback, flags)) return true;
-      if (flags & twf_params)
+      if ((flags_ & twf_return) && find(type->return_type)) return true;
+      if (flags_ & twf_params)
         for (il_param_type* param = type->routine_supplement->param_types; param; param = param->next)
-          if (traverse_type_tree(param->type, callback, flags)) return true;
-      if (is_cplusplus() && (flags & twf_exceptions) && type->routine_supplement->exception_spec)
+          if (find(param->type)) return true;
+      if (is_cplusplus() && (flags_ & twf_exceptions) && type->routine_supplement->exception_spec)
         for (il_exception_spec_type* t = type->routine_supplement->exception_spec->types; t; t = t->next)
-          if (traverse_type_tree(t->type, callback, flags)) return true;
-      if (is_cplusplus() && (flags & twf_this_class))
-        return traverse_type_tree(type->routine_supplement->this_class, callback, flags);
-      return false;
+          if (find(t->type)) return true;
+      return is_cplusplus() && (flags_ & twf_this_class) && find(type->routine_supplement->this_class);
     case tk_class: case tk_struct: case tk_union:
-      if (!is_cplusplus()) return false;
-      if (flags & twf_template_args)
+      if (!is_cplusplus() || is_known(type)) return false;
+      if (flags_ & twf_template_args)
         for (const il_template_arg* arg = type->class_supplement->template_args; arg; arg = arg->next)
-          if (arg->kind == tak_type && traverse_type_tree(arg->type, callback, flags)) return true;
-      return (flags & twf_enclosing_class) && traverse_type_tree(enclosing_class(type), callback, flags);
+          if (arg->kind == tak_type && find(arg->type)) return true;
+      return (flags_ & twf_enclosing_class) && find(enclosing_class(type));
     case tk_integer:
-      return is_cplusplus() && type->is_enum && (flags & twf_enclosing_class) &&
-             traverse_type_tree(enclosing_class(type), callback, flags);
+      return is_cplusplus() && type->is_enum && (flags_ & twf_enclosing_class) && find(enclosing_class(type));
     default:
       return false;
   }
+}
+
+} // namespace
+
+bool traverse_type_tree(il_type* type, const type_callback& callback, uint32_t flags) {
+  return tree_walk(callback, flags).find(type);
 }
 
 // Copies a derived type over a replaced part; a type without replaced parts is returned as it is.

@@ -149,6 +149,7 @@ TEST(Declarations, VariablesInConstants) {
       {"KERNEL void f(global u32 *p) {\n u32 x = p[0];\n LOCAL u32 y = x; }\nKERNEL uint g(KERNEL int a, u32 b) { return b; }", "1:20 1:20 3:20"},
       {"constant int a[4] = 1, 2, 3, 4;\nint f(void);", "1:523w 1:40"},
       {"struct S { int i; }; constant struct S s = 3;\nvoid f(void) { struct S s = 3; }", "1:523w 2:146"},
+      {"struct E { }; constant struct E e = 3;", "1:523w 1:148"},
       {"constant int n = 5;\nstruct s { int a[n]; }; typedef char same[sizeof(struct s) == 20 ? 1 : -1];", "2:1904w"},
       {"struct s { int a[1 / 0]; };\nvoid f(int n, uchar a[sizeof n]);\nvoid g(int n, int a[n]);", "1:39 3:414"},
       {"struct s { int x; }; void f(void) { struct s a[4];\na[4].x = 1; }\nint *g(void) { return (int[]){1, 2}; }", "2:178w 3:1060w"},

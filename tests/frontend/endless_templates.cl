@@ -6,7 +6,7 @@
 // RUN:   FileCheck --check-prefix=NO_LIMIT$n %s || exit; done
 // NO_LIMIT1:  error: excessive
 // NO_LIMIT22: Compilation terminated.
-// CHECK-COUNT-22: error #459
+// CHECK-COUNT-23: error #459
 // CHECK-NOT: error
 #if !WAY
 #elif WAY == 1
@@ -88,7 +88,10 @@ template <class T, class U> struct P {};
 template <class T> struct A { static const int x; };
 template <class T> const int A<T>::x = A<P<T, int> >::x + A<P<int, T> >::x;
 int x[A<char>::x];
-#elif WAY == 23
+#elif WAY == 23 // ever more ways to the same classes
+template <class T, class U> struct A { struct B { }; struct C { }; A<B, C> a; };
+A<int, int> a;
+#elif WAY == 24
 template <int N> int f() { return f<N - 1>() + 1; }
 template <> int f<0>() { return 0; }
 int x = f<500>();

@@ -72,6 +72,7 @@ TEST(Attributes, Others) {
       {"constant int x __attribute__((packed)) = 1;", "1:1838w"},
       {"typedef int t __attribute__((vector_size(12))); typedef int u __attribute__((vector_size(2)));",
        "1:1688 1:1689"},
+      {"typedef enum E t __attribute__((vector_size(16)));", "1:70"},
       {"typedef int t __attribute__((mode(SF))); typedef int u __attribute__((mode(XI)));", "1:1091 1:1102"},
       {"void f(int x) __attribute__((nonnull)); void g(int *p) __attribute__((nonnull(2)));", "1:1624w 1:1623"},
       {"void f(constant char *s, ...) __attribute__((format(printf, 1, 2)));", ""},
