@@ -58,15 +58,16 @@ bool arithmetic_conversion_possible(const conversion_source& source, const il_ty
   return true;
 }
 
+address_space_code space_of_pointee(const il_type* pointee) {
+  const address_space_code code = address_space_of(type_qualifiers(pointee, false));
+  return code == as_private ? as_none : code;
+}
+
 } // namespace
 
 bool address_space_converts(const il_type* source, const il_type* destination) {
   if (!opt.named_address_spaces) return true;
-  auto space_of = [](const il_type* pointee) {
-    address_space_code code = address_space_of(type_qualifiers(pointee, false));
-    return code == as_private ? as_none : code;
-  };
-  address_space_code s = space_of(source), d = space_of(destination);
+  address_space_code s = space_of_pointee(source), d = space_of_pointee(destination);
   return s == d || address_space_included_in(address_space_qualifier(d), address_space_qualifier(s));
 }
 
@@ -190,6 +191,8 @@ static bool pointer_conversion(const conversion_source& source, il_type* destina
       result.is_identity = false;
     }
   }
+  // OpenCL 2.0: void *operator new(size_t, global void *) is nearer to global memory than one for any pointer.
+  result.adds_qualifiers |= space_of_pointee(from) != space_of_pointee(to);
   if (d->size > s->size) advise(msg_pointer_widening_extends_sign, result);
   return true;
 }

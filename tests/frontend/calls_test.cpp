@@ -86,6 +86,11 @@ TEST(Calls, TransparentUnions) {
 TEST(Calls, OfBuiltinFunctionsThatDoNotFit) {
   check({
       {"kernel void k(global float *p) { float f = p[0]; p[0] = max(f, 0); }", "1:311"},
+      // Any memory is further away than one's own.
+      {"struct B { }; struct C : B { }; char (&f(global void *))[1]; char (&f(void *))[2]; char (&g(global B *))[1]; "
+       "char (&g(B *))[2];\nvoid h(global C *p, C *q) { (void)sizeof(char[sizeof f(p) == 1 && sizeof f(q) == 2 && "
+       "sizeof g(p) == 1 && sizeof g(q) == 2 ? 1 : -1]); }",
+       "", {"--c++", "--opencl=2.0"}},
       {"kernel void k(global float4 *p, int4 i) {\n float4 v = (float4)(1);\n v = (float4)(1, 2);\n"
        " v = (float4)(1, 2, 3, 4, 5);\n p[0] = v ? v : v;\n p[1] = i ? v : v;\n}", "3:149 4:148 5:2301"},
       {"kernel void k(global float4 *p, write_only image2d_t w, read_only image2d_t r, sampler_t s) {\n"
