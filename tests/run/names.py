@@ -96,7 +96,8 @@ class Names:
         for other in self.meaningless(piece):
             pair = [p if is_all else p + link + name if is_in_front else name + link + p for p in (piece, other)]
             places = [bisect.bisect(known, new) for known, new in zip(self.sorted, pair)]
-            is_own = is_all or pair[0] not in self.known
+            # Nor does a program of its own call something "roundf": that is the C library's.
+            is_own = is_all or re.sub("[fl]$", "", pair[0]) not in self.known
             if places[0] == places[1] and all(re.match("_?[a-z]", new) for new in pair) and is_own:
                 self.strange[name], self.plain[name] = pair
                 for known, new in zip(self.sorted, pair):
