@@ -78,6 +78,11 @@ bool HasUavAtomic(uint32_t family, uint32_t opcode, uint32_t flags) {
   return true;
 }
 
+// Whether the accesses of structured ones name an element and an offset in it: else a byte.
+bool TakesElements(const ILResource& uav) {
+  return uav.mode != ILResource::kReadOnly && uav.mode != ILResource::kPrivate;
+}
+
 constexpr uint32_t kXYXY = 0x01000100, kZWZW = 0x03020302;
 
 }  // namespace
@@ -154,7 +159,7 @@ IRInst* ExpansionInfo::BuildUavAccess(uint32_t opcode, uint32_t flags, uint32_t 
 IRSource ExpansionInfo::PrepareUavAddress(const ILResource& uav, bool structured) {
   const IRSource source = ExpandSourceOperand(0);
   FlushQueuedInsts(false);
-  if (structured && uav.mode == 1) {
+  if (structured && !TakesElements(uav)) {
     VRegInfo* address = NewTemp();
     Emit(IrMulLowInt, address, kWriteX, {source[0], IRSource::Int(uav.stride * 4)});
     Emit(IrAddInt, address, kWriteX, {IRSource(address, kSwizzleX), source[1]});
@@ -187,7 +192,10 @@ bool ExpansionInfo::ExpandUavAccess() {
   const ILResource uav = isChosen ? DescribedUav(access.flags) : cfg->uavs.At(id);
   const bool isLoad = access.opcode == IrUavLoad, isStore = access.opcode == IrUavStore;
   const bool returns = isLoad || (!isStore && inst.words.dsts);
-  const uint32_t flags = access.flags | ReadUavControlFlags(uav) | (isChosen ? uint32_t(IrUavIndexed) : 0);
+  const bool isNarrow = (access.flags & IrUavShorts) > IrUavDwords,
+             isStructured = uav.kind == ILResource::Structured && !isNarrow;
+  const uint32_t flags = access.flags | ReadUavControlFlags(uav) | (isChosen ? uint32_t(IrUavIndexed) : 0) |
+                         (isStructured ? uint32_t(IrUavStructured) : 0);
 
   if (returns) PrepareILDestination(inst.dst[0], 0);
   const bool storesTexels = isStore && !(access.flags & IrUavShorts);   // whose memory has a format
@@ -283,7 +291,7 @@ void ExpansionInfo::StoreToUav(uint32_t flags, uint32_t id, const ILResource& ua
       if (IsWritten(mask, c)) swizzle = WithChannel(swizzle, isImage ? c : c - first, uint8_t(c));
     IRSource at = address;
     if (first && !isImage) {
-      const bool structured = flags & IrUavStructured && uav.mode != 1;
+      const bool structured = flags & IrUavStructured && TakesElements(uav);
       VRegInfo* moved = NewTemp();
       Emit(IrMovFloat, moved, kWriteAll, {address});
       const uint32_t offset = structured ? 1 : 0;

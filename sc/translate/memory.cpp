@@ -250,6 +250,7 @@ bool IRTranslator::ScalarUavLoad(IRInst* inst, uint32_t first, uint32_t count) {
   const uint32_t flags = inst->memFlags();
   uint32_t place;
   if (inst->memMode() != ILResource::kReadOnly && !(flags & IrUavConstant)) return false;
+  if (flags & IrUavStructured && inst->memMode() != ILResource::kReadOnly) return false;
   if (flags & (IrUavIndexed | IrUavWideAddress) || compiler->IsSwitchOn(Switch::RangeCheckScalarLoads)) return false;
   if (!inst->GetSrcLiteral(2, 0, &place)) return false;
   if (count == 3) first = 0, count = 4;      // scalars come in powers of two

@@ -26,6 +26,7 @@ dcl_resource_id(8)_type(cubemaparray)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(f
 dcl_uav_id(2)_type(2d)_fmtx(uint)
 dcl_uav_id(9)_type(buffer)_fmtx(uint)
 dcl_typed_uav_id(10)_type(cubemaparray)_fmt(uint)
+dcl_struct_uav_id(12) 16
 def c0, 0.5, 0.5, 0.5, 2.0
 dcl_typeless_uav_id(11)_stride(4)_length(4)_access(read_write)
 itof r0, vAbsTid
@@ -70,6 +71,7 @@ const struct {
     {"load_resource(4) r1, r0", "buffer_load_format_xyzw"},
     {"srv_raw_load_id(5) r1, r0.x", "buffer_load_dwordx4"},
     {"srv_struct_load_id(6) r1, r0.xy", "buffer_load_dwordx4"},
+    {"uav_read_add_id(12) r1.x, r0.xy, r0.x", "buffer_atomic_add", 1, "offen idxen"},      // an element, a byte of it
     {"uav_store_id(9) vAbsTid, r0", "buffer_store_format_xyzw"},
     {"uav_load_id(9) r1, vAbsTid", "buffer_load_format_xyzw"},
     {"mov r1, Tmr.xyxy", "s_memtime"},
