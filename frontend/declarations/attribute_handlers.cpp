@@ -728,10 +728,10 @@ symbol* symbol_of_external_name(const char* name, bool is_routine) {
   const il_scope* file_scope = il.header.primary_scope;
   if (is_routine) {
     for (const il_routine* r = file_scope->routines; r; r = r->next)
-      if (r->has_external_name && !strcmp(r->name, name)) return r->symbol;
+      if (r->has_external_name && !r->alias_target_name && !strcmp(r->name, name)) return r->symbol;
   } else {
     for (const il_variable* v = file_scope->variables; v; v = v->next)
-      if (v->has_external_name && !strcmp(v->name, name)) return v->symbol;
+      if (v->has_external_name && !v->alias_target_name && !strcmp(v->name, name)) return v->symbol;
   }
   return nullptr;
 }
@@ -743,7 +743,10 @@ symbol* target_of(const attribute_state::alias& alias) {
   find_symbol(alias.target, uint32_t(strlen(alias.target)), header);
   for (const il_scope* scope = alias.entity->parent_scope;;) {
     const il_namespace* space = scope && scope->kind == sck_namespace ? scope->assoc_namespace : nullptr;
-    if (symbol* s = find_in_namespace(space, header, lookup_state(0)); s || !space) return s;
+    symbol* s = find_in_namespace(space, header, lookup_state(0));
+    if (s) s = underlying_symbol(s);
+    if (s && s->kind != sk_named_address_space) return s;
+    if (!space) return nullptr;
     scope = space->parent_scope;
   }
 }

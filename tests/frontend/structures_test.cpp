@@ -109,7 +109,9 @@ TEST(Attributes, InOtherModes) {
        "void c(int *p); int k(p, q) int p __attribute__((mode(QI))), q __attribute__((cleanup(c)));\n"
        "{ char a[sizeof(p) == 1 ? 1 : -1]; return q + a[0]; }", "3:1838 4:1112w 5:1631w", gcc},
       {"void f(void) __asm__(\"g\"); void f(void) { } void h(void) __attribute__((alias(\"g\")));\n"
-       "typedef int t; void i(void) __attribute__((alias(\"t\")));", "2:1156", gcc},
+       "typedef int t; void i(void) __attribute__((alias(\"t\")));\n"
+       "void j(void) __attribute__((alias(\"none\"))); void k(void) __attribute__((alias(\"none\")));",
+       "2:1156 3:1155 3:1155", gcc},
       {"namespace N { void f() { } namespace M { void g() __attribute__((alias(\"f\"))); } }\n"
        "void h() __attribute__((cdecl, stdcall));\n"
        "template <int n> void p(const char *, ...) __attribute__((format(printf, n, 2)));\n"
