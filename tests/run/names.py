@@ -78,10 +78,11 @@ def pieces():
 
 
 class Names:
-    """Two new names for each old one: with a piece that may mean something, and with one that can't. They sort alike."""
+    """Two new names for each old one: with a piece that may mean something, and with one that can't. They sort alike, and
+    end alike with what keeps its name: an object file has the text of "s" at the end of "bits"."""
 
-    def __init__(self, known):
-        self.known, self.strange, self.plain = known, {}, {}
+    def __init__(self, known, kept=()):
+        self.known, self.kept, self.strange, self.plain = known, kept, {}, {}
         self.sorted = [], []
 
     def meaningless(self, piece):
@@ -98,6 +99,8 @@ class Names:
             places = [bisect.bisect(known, new) for known, new in zip(self.sorted, pair)]
             # Nor does a program of its own call something "roundf": that is the C library's.
             is_own = is_all or re.sub("[fl]$", "", pair[0]) not in self.known
+            if any(pair[0].endswith(kept) != pair[1].endswith(kept) for kept in self.kept):
+                continue
             if places[0] == places[1] and all(re.match("_?[a-z]", new) for new in pair) and is_own:
                 self.strange[name], self.plain[name] = pair
                 for known, new in zip(self.sorted, pair):
@@ -136,7 +139,7 @@ class Program:
 
 
 def choose(rng, program, asked, functions):
-    names = Names({*asked, *functions})
+    names = Names({*asked, *functions}, {t for t in program.tokens if t.isidentifier()} - {*program.names})
     for name in program.names:
         while not names.add(name, rng.choice(rng.choice([asked, functions])), rng.randrange(2), rng.choice(["", "_"])):
             pass
