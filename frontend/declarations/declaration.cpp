@@ -537,7 +537,8 @@ class behind_type {
     uint32_t open = 1;
     while (begins_declarator()) {
       const bool is_opened = token_ == tok_lparen;
-      if (token_ == tok_attribute) skip_argument();
+      if (token_ == tok_lbracket) cache_token_stream_until_matching_token(read_);
+      else if (token_ == tok_attribute) skip_argument();
       open += is_opened;
       next();
       if (is_opened && may_lack_name && begins_parameter_list()) return holds_cast();
@@ -598,6 +599,7 @@ class behind_type {
       case tok_ptr_to_member:
       case tok_lparen:
       case tok_attribute: return true;
+      case tok_lbracket: return standard_attributes_follow();
       case tok_and_and: return opt.rvalue_refs;
       default: return curr_token_is_type_qualifier() || ms_modifier_follows();
     }

@@ -150,7 +150,8 @@ class declarator_scanner {
     size_t first_step = 0;
     if (lex.curr_token == tok_lparen) {
       get_token();
-      if (attributes_follow() && !(options_ & dlo_closure)) attributes = scan_attributes(apl_nested_declarator);
+      if (lex.curr_token != tok_lbracket && attributes_follow() && !(options_ & dlo_closure))
+        attributes = scan_attributes(apl_nested_declarator);
       parameters_opened =
           options_ & dlo_closure ||
           (options_ & dlo_abstract && !attributes && !begins_pointer() &&
@@ -331,7 +332,7 @@ class declarator_scanner {
     return lex.curr_token == tok_star || lex.curr_token == tok_ptr_to_member || is_reference_operator();
   }
 
-  // pointer: (qualified-name '::')? '*' (type-qualifier-list? attributes? pointer-marks)+
+  // pointer: (qualified-name '::')? '*' (attributes? type-qualifier-list? attributes? pointer-marks)+
   void scan_pointer() {
     derivation pointer{};
     if (lex.curr_token == tok_ptr_to_member) {
@@ -342,6 +343,7 @@ class declarator_scanner {
     error_position = lex.curr_token_position;
     get_token();
     do {                                 // Microsoft's marks can stand between qualifiers
+      if (attributes_follow()) append_attributes(pointer.attributes, scan_attributes(apl_pointer));
       if (curr_token_is_type_qualifier()) {
         source_position at = lex.curr_token_position;
         pointer.qualifiers |= scan_type_qualifier_list(state_.positions.declarator.end);
@@ -350,7 +352,7 @@ class declarator_scanner {
         if (pointer.qualifiers != tq_restrict) state_.qualifier_position = at;
         if (address_space_of(pointer.qualifiers) == as_private) pointer.qualifiers &= ~tq_address_space;
       }
-      if (attributes_follow()) pointer.attributes = scan_attributes(apl_pointer);
+      if (attributes_follow()) append_attributes(pointer.attributes, scan_attributes(apl_pointer));
       pointer.is_w64 |= scan_pointer_marks(pointer.kind == dk_ptr_to_member);
     } while (opt.microsoft_mode && curr_token_is_type_qualifier());
     pointers_.push_back(pointer);
@@ -470,7 +472,7 @@ class declarator_scanner {
     const bool outer = std::exchange(may_have_default_args_, is_declared);
     const bool is_behind_default = std::exchange(has_default_arg_, false);         // int (*f(int = 1))(int)
     const convention_word convention = std::exchange(convention_, {});
-    scan_parameters(function.type, params ? *params : own, params != nullptr);
+    scan_parameters(function, params ? *params : own, params != nullptr);
     apply_calling_convention(function.type, convention);
     may_have_default_args_ = outer;
     has_default_arg_ = is_behind_default;
@@ -484,7 +486,7 @@ class declarator_scanner {
   void scan_suffix_attributes(derivation& step, attribute_placement placement) {
     if (!attributes_follow()) return;
     il_attribute* list = scan_attributes(placement);
-    step.attributes = take_type_attributes(list);
+    append_attributes(step.attributes, take_type_attributes(list));
     append_attributes(state_.trailing_attributes, list);
   }
 
@@ -509,8 +511,9 @@ class declarator_scanner {
   }
 
   // parameters: (','? '...' | identifier-list | prototype)? ')' suffix,
-  // suffix: mutable object-qualifiers? exception-spec? trailing-return-type?
-  void scan_parameters(il_type* type, declarator_params& params, bool body_may_follow) {
+  // suffix: mutable object-qualifiers? exception-spec? (suffix-attributes trailing-return-type?)?
+  void scan_parameters(derivation& function, declarator_params& params, bool body_may_follow) {
+    il_type* type = function.type;
     source_position saved = error_position;
     error_position = lex.curr_token_position;
     ++stop_count(tok_rparen);
@@ -548,6 +551,7 @@ class declarator_scanner {
       if (!opt.exceptions && !opt.gnu_cplusplus_mode && lex.curr_token == tok_lbrace && !is_inline)
         warning_at(msg_no_exception_support, at);
     }
+    if (is_cplusplus()) scan_suffix_attributes(function, apl_function);
     if (is_cplusplus() && lex.curr_token == tok_arrow) scan_trailing_return_type(supplement);
     if (scope_pushed) pop_scope();
   }

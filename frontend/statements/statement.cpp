@@ -280,9 +280,7 @@ static void asm_statement(il_attribute* attributes) {
   if (entry) add_statement_at_stmt_pos(stmk_asm, start)->asm_entry = entry;
 }
 
-// OpenCL's loops have some: __attribute__((opencl_unroll_hint(4))) for (...)
-static bool attributes_of_loop_follow() {
-  if (lex.curr_token != tok_attribute || !opt.opencl_level) return false;
+static token_kind token_behind_attributes() {
   token_cache attributes{};
   int depth = 0;
   do {
@@ -290,9 +288,16 @@ static bool attributes_of_loop_follow() {
     cache_curr_token(attributes);
     get_token();
   } while (depth ? lex.curr_token != tok_end_of_source : lex.curr_token == tok_lparen || lex.curr_token == tok_attribute);
-  const bool is_loop = lex.curr_token == tok_for || lex.curr_token == tok_while || lex.curr_token == tok_do;
+  const token_kind behind = lex.curr_token;
   rescan_cached_tokens(attributes);
-  return is_loop;
+  return behind;
+}
+
+// OpenCL's loops have some: __attribute__((opencl_unroll_hint(4))) for (...)
+static bool attributes_of_loop_follow() {
+  if (lex.curr_token != tok_attribute || !opt.opencl_level) return false;
+  const token_kind behind = token_behind_attributes();
+  return behind == tok_for || behind == tok_while || behind == tok_do;
 }
 
 // labeled-statement: label ':' attributes?
@@ -390,6 +395,10 @@ void statement(bool is_dependent, bool extension_seen) {
     }
     if (!extension_seen && is_gnu_mode()) extension_seen = match_token(tok_extension);
     if ((is_dependent || label_seen) && token_starts_declaration(true)) {
+      if (lex.curr_token == tok_attribute && token_behind_attributes() == tok_semicolon) {
+        check_unattached_attributes(scan_attributes(apl_start));         // if (x) __attribute__((fallthrough));
+        return empty_statement();
+      }
       if (is_dependent && is_cplusplus()) return void(compound_statement(cs_declaration));
       if (is_dependent || !declarations_mix_with_statements())
         error_here(is_dependent ? msg_dependent_stmt_is_declaration : msg_labeled_declaration);

@@ -1361,7 +1361,7 @@ TEST(CPlusPlus, WhatDeclarationsPromise) {
 TEST(CPlusPlus, StandardAttributes) {
   std::vector<Case> cases = {
       {R"([[noreturn]] void f [[]] (int &[[]] x, [[carries_dependency]] int *p = 0); [[]] int i [[]] , a[3] [[]];
-          int [[]] j; [[]];
+          int [[]] j; [[]]; int (*[[]] k)(), *[[]] const l = 0; auto m = [](int x) throw() [[]] -> int { return x; };
           struct [[]] S : [[]] [[align(8)]] B { };)",
        "3:1838 3:265"},
       {R"(struct A { [[final]] virtual void f(); virtual void g [[noreturn]] (); void h(); [[]] A(); };

@@ -624,6 +624,7 @@ TEST(RareMessages, DeclarationsInC) {
       {"int __attribute__((stdcall)) f(int);\nint __attribute__((cdecl)) f(int);", "2:650", c},
       {"int f(int x) { end: __attribute__((unused)); return x; }", "", c},
       {"int f(int x) {\nend: return x; }", "2:180w", c},
+      {"void f(int x) { switch (x) { case 1: if (x) __attribute__((fallthrough)); default: ; } }", "1:1100w", c},
       {"inline int f(void);\nint g(void) { return f(); }", "1:1055", plain},
       {"inline int f(void);\nint g(void) { return f(); }", "1:1055w", c},
       {"inline int f(void);\nint g(void) { return f(); }\nint f(void) { return 1; }", "", c},
