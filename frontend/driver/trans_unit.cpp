@@ -176,15 +176,31 @@ static void finish_unit(il_scope* file_scope) {
   name_unit(file_scope);
 }
 
+// Those that other units could know.
+static std::vector<il_template*> templates_of_unit() {
+  std::vector<il_template*> named;
+  for (template_symbol_supplement& t : templates.all) {
+    const bool is_template =
+        t.symbol && (t.symbol->kind == sk_class_template || t.symbol->kind == sk_function_template);
+    if (!is_template || t.symbol->is_class_member || t.primary || t.is_stand_in || t.is_alias) continue;
+    const il_namespace* around = t.symbol->parent_namespace;
+    t.entity->parent_scope = around ? around->scope : nullptr;
+    t.entity->decl_position = t.position;
+    named.push_back(t.entity);
+  }
+  return named;
+}
+
 static void join_other_units() {
   if (job.other_units.empty()) return;
-  unit_joiner joiner;
+  unit_joiner joiner(templates_of_unit());
   for (idle_unit& unit : job.other_units) {
     unit.exchange_with_current();
     finish_unit(il.header.primary_scope);
     const il_state other = il;
+    const std::vector<il_template*> named = templates_of_unit();
     unit.exchange_with_current();
-    joiner.join(other, unit.give_bodies());
+    joiner.join(other, unit.give_bodies(), named);
   }
   joiner.finish();
   if (!diag.error_count) check_il(il_form::parsed);

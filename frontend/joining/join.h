@@ -22,11 +22,11 @@ namespace fe {
 
 class unit_joiner {
  public:
-  unit_joiner();                       // the current unit is the primary
+  explicit unit_joiner(const std::vector<il_template*>& templates);  // the current unit is the primary
   ~unit_joiner();
   // Takes over another unit's program, whose function bodies lie in the given regions. What can't be true of one
-  // program is reported as an error.
-  void join(const il_state& other, const std::vector<int32_t>& bodies);
+  // program is reported as an error. Templates stay where they are, but nothing else has their names.
+  void join(const il_state& other, const std::vector<int32_t>& bodies, const std::vector<il_template*>& templates);
   // Behind the last one. void f(S = S()); is there once now, and so is what ends the object.
   void finish();
 
