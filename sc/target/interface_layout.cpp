@@ -373,9 +373,8 @@ uint32_t SCInterface::LayOut(SCBlock* entry) {
       for (SCInterfaceOffsetDescriptor* constant : id->offsets) define(constant, id->key << 20 | constant->key);
     }
   }
-  // The register that starts a wave has five bits for their number, on the last family six.
-  const uint32_t most = compiler->targetInfo->SupportsMergedStages() ? 63 : 31;
-  if (end - compiler->targetInfo->GetMergedStageOffset() > most) compiler->FatalError(SCFatalUserDataLayout);
+  if (end - compiler->targetInfo->GetMergedStageOffset() > compiler->targetInfo->GetMostUserSgprs())
+    compiler->FatalError(SCFatalUserDataLayout);
   return end;
 }
 

@@ -38,11 +38,13 @@ uint32_t SCTargetInfo::GetMergedStageOffset() const {
   return 0;
 }
 
-uint32_t SCTargetInfo::GetUserDataLimit() const {
-  const uint32_t granted = desc()->numUserDataAvailable;
-  const bool splits = GetMergedStageOffset() && compiler_->IsSwitchOn(Switch::SplitUserData);
-  return splits ? std::min(granted, kSplitUserSgprs) : granted;
+uint32_t SCTargetInfo::GetMostUserSgprs() const {
+  if (GetMergedStageOffset() && compiler_->IsSwitchOn(Switch::SplitUserData)) return kSplitUserSgprs;
+  const bool hasSixthBit = SupportsMergedStages() && stage() != SCStageCS;
+  return hasSixthBit ? 63 : 31;
 }
+
+uint32_t SCTargetInfo::GetUserDataLimit() const { return std::min(desc()->numUserDataAvailable, GetMostUserSgprs()); }
 
 SCTargetInfo::Half SCTargetInfo::GetHalf() const {
   if (!SupportsMergedStages() || stage() == SCStageCS || stage() == SCStagePS) return Half::Whole;

@@ -37,6 +37,7 @@ class SCTargetInfo : public SCTargetConstants {
   uint32_t GetReservedSgprCount() const;   // by the hardware
   uint32_t GetClientReservedVgprs() const { return desc()->numVGPRsReserved; }
   uint32_t GetTotalReservedSgprs() const { return GetReservedSgprCount() + desc()->numSGPRsReserved; }
+  uint32_t GetMostUserSgprs() const;       // that the register which starts a wave can tell
   uint32_t GetUserDataLimit() const;
   uint32_t WavesForVgprs(uint32_t count) const;   // waves that fit a vector unit
   uint32_t WavesForSgprs(uint32_t count) const;

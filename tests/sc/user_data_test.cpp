@@ -567,6 +567,24 @@ TEST(UserData, WhatALayoutLacksIsAnError) {
   client.Destroy();
 }
 
+// A client may grant more registers than it can be told of.
+TEST(UserData, RegistersFitTheirCount) {
+  std::string text = "il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 0, 0, 0, 0\nmov r0, l0\n";
+  for (uint32_t i = 0; i < 9; ++i) {
+    const std::string buffer = "cb" + std::to_string(i);
+    text += "dcl_cb " + buffer + "[1]\nadd r0, r0, " + buffer + "[0]\n";
+  }
+  const IlTranslation il(text + "uav_raw_store_id(0) mem0, l0.x, r0\nend\n");
+  for (uint32_t family : {4, 7}) {
+    sctest::IlCompile compile;
+    compile.description[0].numUserDataAvailable = 40;
+    ASSERT_EQ(0u, compile.Run(family, il.words, 2));
+    uint32_t end = 0;
+    for (const UserDataElement& element : compile.elements) end = std::max(end, element.start + element.count());
+    EXPECT_EQ(end, compile.output.COMPUTE_PGM_RSRC2 >> 1 & 31) << family;
+  }
+}
+
 // The hardware fills registers whether they are read or not: the program must own them.
 TEST(UserData, AllFilledRegistersAreCounted) {
   const IlTranslation il("il_cs_2_0\ndcl_num_thread_per_group 64\nmov r0, vThreadGrpId\nendmain\nend\n");
