@@ -19,6 +19,7 @@
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/templates/pack.h"
 #include "frontend/templates/pattern.h"
 #include "frontend/templates/template_declaration.h"
@@ -118,6 +119,7 @@ void check_base_access(const il_type* derived, const il_type* type, const source
 }
 
 void take_object_as(operand& op, il_type* type, bool reinterprets) {
+  set_reference_use(op, su_address);                     // who has the reference may read and write the variable
   source_position start = op.start_position, end = op.end_position;
   il_expr_node* address = make_address_of_operation(make_node_from_operand(op));
   if (forgets_address_space(address->type, make_pointer_type(type))) warning_in_expr_at(msg_bad_type_conversion, start);
@@ -177,6 +179,7 @@ void cast_object(cast c, operand& op) {
   const il_base_class* base = converts ? base_class_of_type(type, op.type) : nullptr;
   if (base && c.op == tok_static_cast) check_base_access(type, op.type, op.start_position);
   if (base) {
+    set_reference_use(op, su_address);
     convert_to_derived(op, skip_typerefs(type), base);
     if (op.kind != ok_error && own_qualifiers(op.type) != own_qualifiers(type)) take_object_as(op, type, false);
     return void(op.is_xvalue = is_rvalue_reference_type(c.type));
@@ -228,6 +231,7 @@ bool check_dynamic_cast(const cast& c, operand& op) {
   if (!skip_typerefs(object)->is_dynamic) return error_on_operand(msg_dynamic_cast_operand_not_polymorphic, op), false;
   if (!opt.rtti) return error_on_operand(msg_dynamic_cast_needs_rtti, op), false;
   if (!is_pointer && op.state != os_lvalue) materialize_class_rvalue(op);
+  if (!is_pointer) set_reference_use(op, su_address);
   il_expr_node* node = make_node_from_operand(op);
   node = is_pointer ? make_operation(eok_dynamic_cast, rvalue_type_of(c.type), node)
                     : make_lvalue_operation(eok_ref_dynamic_cast, target, node);

@@ -115,6 +115,8 @@ void convert_by_kind(const il_constant* source, il_constant* result, uint32_t fl
   il_type* type = result->type;
   type_kind to = skip_typerefs(type)->kind;
   bool to_float = to == tk_float || to == tk_imaginary || to == tk_complex;
+  // No constant is cast to half: the cast stays, so that it is reported.
+  if (!implicit && to == tk_float && skip_typerefs(type)->float_kind == fk_half) return void(f.not_folded = true);
   switch (skip_typerefs(source->type)->kind) {
     case tk_error: result->type = source->type; return;
     case tk_integer:

@@ -188,6 +188,12 @@ static void take_this(operand& op) {
   set_operand_positions(op, start, end);
 }
 
+// The type of a vector's component doesn't say where the vector lies.
+static bool lies_in_constant_memory(const il_expr_node* object) {
+  while (is_vector_part(object)) object = object->operands;
+  return address_space_of(type_qualifiers(object->type, false)) == as_constant;
+}
+
 bool require_modifiable_lvalue(operand& op) {
   take_object_of_value(op);
   take_this(op);
@@ -199,8 +205,7 @@ bool require_modifiable_lvalue(operand& op) {
   }
   if (is_part_of_unknown(op)) return true;
   const il_type* type = skip_typerefs(op.type);
-  type_qualifier_set qualifiers = type_qualifiers(op.type, false);
-  if ((qualifiers & tq_const) || address_space_of(qualifiers) == as_constant ||
+  if ((type_qualifiers(op.type, false) & tq_const) || lies_in_constant_memory(op.expr) ||
       (is_class_kind(type->kind) && type->has_const_member)) {
     if (is_gnu_mode()) {
       diag_in_expr_at(sev_soft_error, msg_expr_not_modifiable_lvalue, op.start_position);
@@ -365,7 +370,10 @@ message_id returned_pointer_message(const il_expr_node* pointer) {
 }
 
 il_routine* routine_of_operand(const operand& op) {
-  if (op.kind == ok_expression) return routine_of_call_operand(op.expr);
+  if (op.kind == ok_expression) {
+    const bool is_deref = op.expr->kind == enk_operation && op.expr->op == eok_indirect;              // (*f)(1)
+    return routine_of_call_operand(is_deref ? op.expr->operands : op.expr);
+  }
   bool is_address = op.kind == ok_constant && op.constant.kind == ck_address &&
                     op.constant.address_base_kind == abk_routine && !op.constant.address_offset;
   return is_address ? op.constant.address_routine : nullptr;

@@ -646,7 +646,7 @@ void check_noreturn() {
 
 bool condition_is_known_true(const il_expr_node* condition) {
   return condition->kind == enk_constant && condition->constant->kind != ck_error &&
-         constant_truth_value_is_known(condition->constant) && !is_zero_constant(condition->constant);
+         constant_truth_value_is_known(condition->constant) && !is_zero_or_null_constant(condition->constant);
 }
 
 } // namespace fe

@@ -28,7 +28,7 @@ TEST(Expressions, Types) {
       {"(uchar)1 + (uchar)1", "int", ""}, {"1 ? (char)1 : 2.0f", "float", ""}, {"!f4", "int4", ""}, {"d2 == d2", "long2", ""}, {"c ? gp : 0", "__global int *", ""},
       {"c ? 0 : gp", "__global int *", ""}, {"c ? q : cq", "const int *", ""}, {"c ? q : vp", "void *", ""}, {"c ? gp : lp", "error", "error 42"}, {"takes(gp)", "void", "error 170"},
       {"i4.x + f4.y", "float", ""}, {"i ? f4 : f4", "float4", ""}, {"*&i", "int", ""}, {"&arr[1] - arr", "int", ""}, {"-uc", "int", ""}, {"~u", "uint", ""}, {"i++ + ++i", "int", ""},
-      {"zz + yy * zz", "error", "error 20, error 20"}, {"1 = 2", "error", "error 139"}, {"u >= 0", "int", "warning 189"}, {"u == -1", "int", "warning 68, warning 517"},
+      {"zz + yy * zz", "error", "error 20, error 20"}, {"1 = 2", "error", "error 139"}, {"((__constant int4*)p)->xy.x = 2", "int", "error 139"}, {"u >= 0", "int", "warning 189"}, {"u == -1", "int", "warning 68, warning 517"},
       {"i << 40", "int", "warning 63"}, {"uc << 16", "int", ""}, {"uc4 << 16", "uchar4", "warning 63"}, {"i / 0", "int", "warning 39"}, {"i * 0", "int", ""}, {"i +", "error", "error 29"}, {"g(1)", "error", "error 226"},
   };
   for (const auto& c : cases) {

@@ -1086,6 +1086,7 @@ TEST(RareMessages, CallsOfPureFunctions) {
 TEST(RareMessages, UsesOfNames) {
   check_programs({
       {"1:552w", "int f(int n) { int a; return a; }"},
+      {"", "int f() { int a; (int &)a = 1; return a; }"},
       // A goto may come back with a value.
       {"", "int f(int n) { int a; again: if (n) return a; n = a = 3; goto again; }"},
       {"2:1218w 2:1447w 3:1218w",
