@@ -287,6 +287,7 @@ void ExpansionInfo::StoreToUav(uint32_t flags, uint32_t id, const ILResource& ua
       return !isPrivate || !narrow || (c * narrow / 4 == first * narrow / 4 && (c < first + 2 || mask == kWriteAll));
     };
     while (last < 4 && (isImage || (IsWritten(mask, last) && fits(last)))) ++last;
+    if (!isImage && narrow && last - first == 3) --last;   // formats of three have a fourth, which would be changed
     for (uint32_t c = first; c < last; ++c)
       if (IsWritten(mask, c)) swizzle = WithChannel(swizzle, isImage ? c : c - first, uint8_t(c));
     IRSource at = address;
