@@ -156,6 +156,8 @@ class ExpansionInfo {
   IRSource PrepareUavAddress(const ILResource& uav, bool structured);
   IRInst* BuildUavAccess(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav);
   void StoreToUav(uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address, VRegInfo* data);
+  uint32_t FillGaps(uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address, VRegInfo* data,
+                    uint32_t mask);
   void ExpandUavAtomic(uint32_t opcode, uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address);
   void ComputeAtomic(uint32_t opcode, uint32_t flags, VRegInfo* to, const IRSource& old, const IRSource& value,
                      const IRSource& compared);

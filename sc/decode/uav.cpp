@@ -273,13 +273,35 @@ bool ExpansionInfo::ExpandUavCounter() {
   return true;
 }
 
+// Typed buffers take all channels up to one. Those in between that aren't written keep what they have.
+uint32_t ExpansionInfo::FillGaps(uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address,
+                                 VRegInfo* data, uint32_t mask) {
+  VRegInfo* old = nullptr;
+  for (int32_t c = 0, last = LastWrittenChannel(mask); c < last; ++c) {
+    if (IsWritten(mask, c)) continue;
+    if (!old) {
+      old = NewTemp();
+      IRInst* load = BuildUavAccess(IrUavLoad, flags & ~uint32_t(IrUavMasked), id, uav);
+      load->SetDst(old, kWriteAll);
+      SetSource(load, 1, IRSource(UavMemory(id)));
+      SetSource(load, 2, address);
+      ChooseUav(load, flags);
+      EmitInst(load);
+    }
+    Emit(IrMovFloat, data, SingleChannelMask(c), {IRSource(old, Replicate(uint8_t(c)))});
+    mask = WithChannel(mask, c, 'w');
+  }
+  return mask;
+}
+
 // What lies side by side in memory goes into one instruction. A mask with gaps makes several.
 void ExpansionInfo::StoreToUav(uint32_t flags, uint32_t id, const ILResource& uav, const IRSource& address,
                                VRegInfo* data) {
   const bool isImage = uav.kind == ILResource::Typed, isPrivate = uav.mode == ILResource::kPrivate;
   const uint32_t channelBytes = BytesOfChannel(inst.extended() >> 4 & 15), narrow = channelBytes % 4;
-  const uint32_t mask = inst.words.dsts ? MaskOf(inst.dst[0]) : kWriteAll;
+  uint32_t mask = inst.words.dsts ? MaskOf(inst.dst[0]) : kWriteAll;
   VRegInfo* memory = UavMemory(id);
+  if (isImage && uav.dimension == kBufferDimension) mask = FillGaps(flags, id, uav, address, data, mask);
   for (uint32_t first = 0; first < 4; ++first) {
     if (!IsWritten(mask, first)) continue;
     uint32_t last = first, swizzle = kUnusedSwizzle;

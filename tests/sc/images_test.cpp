@@ -73,6 +73,7 @@ const struct {
     {"srv_struct_load_id(6) r1, r0.xy", "buffer_load_dwordx4"},
     {"uav_read_add_id(12) r1.x, r0.xy, r0.x", "buffer_atomic_add", 1, "offen idxen"},      // an element, a byte of it
     {"uav_store_id(9) vAbsTid, r0", "buffer_store_format_xyzw"},
+    {"uav_store_mask_id(9) mem0.x_z_, vAbsTid, r0", "buffer_store_format_xyz", 1, "buffer_load_format_xy"},  // keeps y
     {"uav_load_id(9) r1, vAbsTid", "buffer_load_format_xyzw"},
     {"mov r1, Tmr.xyxy", "s_memtime"},
     {"uav_raw_load_id(11)_buf_dfmt(8)_buf_nfmt(unorm) r1.xyz, r0.x", "tbuffer_load_format_xyz", 1, "8_8_8_8"},
