@@ -174,7 +174,8 @@ class IRTranslator {
   }
   void NeedResource(uint32_t id, uint32_t dwords) { interface->Need(ResourceOf(id).kind, ResourceOf(id).id, dwords); }
   SCInst* LoadResource(uint32_t id, uint32_t dwords) {
-    return interface->Load(ResourceOf(id).kind, ResourceOf(id).id, dwords, block);
+    const uint32_t stride = id < ir->images.size() ? 4 * ir->images[id].stride : 0;
+    return interface->Load(ResourceOf(id).kind, ResourceOf(id).id, dwords, block, stride);
   }
   SCElementKind GdsRangeKind(const IRInst* inst) const;
   void FindNeeds();

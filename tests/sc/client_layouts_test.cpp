@@ -137,9 +137,11 @@ class Program {
       }
     }
     const std::string id = "(" + std::to_string(range.number) + ")";
-    if (range.dataClass == Uav)
+    if (range.isStructured)
+      literals_ += (range.dataClass == Uav ? "dcl_struct_uav_id" : "dcl_struct_srv_id") + id + " 16\n";
+    else if (range.dataClass == Uav)
       literals_ += range.isImage ? "dcl_uav_id" + id + "_type(2d)_fmtx(uint)\n" : "dcl_raw_uav_id" + id + "\n";
-    if (range.dataClass == Resource)
+    else if (range.dataClass == Resource)
       literals_ += range.isImage ? "dcl_resource_id" + id + "_type(2d)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)\n"
                                  : "dcl_raw_srv_id" + id + "\n";
     ranges.push_back(range);
@@ -177,10 +179,11 @@ class Program {
     std::string may;
     if (range.dataClass == Sampler) return;
     // The first one can be named without an index, where both layouts have the same number for it.
-    if (SlotOf(range, 0) == range.number && !range.counts && !range.isStructured && Below(2)) {
+    if (SlotOf(range, 0) == range.number && !range.counts && Below(2)) {
       range.needsPlace |= range.isKnown && range.isImage;
       if (range.dataClass == ConstBuffer)
         Say("mov r2, cb" + std::to_string(range.number) + "[" + std::to_string(Below(16)) + "]");
+      else if (range.isStructured) Say((range.dataClass == Uav ? "uav" : "srv") + ("_struct_load_id" + id) + " r2, r1");
       else if (range.dataClass == Uav && range.isImage) Say("uav_load_id" + id + " r2, r1");
       else if (range.dataClass == Uav) Say("uav_raw_load_id" + id + " r2, r0.x");
       else if (range.isImage) Say("load_resource" + id + " r2, r1");
