@@ -220,8 +220,11 @@ class Program {
     } else if (range.counts && (range.stride != 8 || Below(2))) {
       Say("append_buf_alloc_ext_id" + id + " r2.x, " + Choose(range));
     } else if (range.isStructured) {
-      const std::string chosen = Choose(range, &may), load = range.dataClass == Uav ? "uav" : "srv";
-      Say(load + "_struct_load_ext_id" + id + "_stride(16)" + may + " r2, r1, " + chosen);
+      const std::string chosen = Choose(range, &may), form = "_ext_id" + id + "_stride(16)" + may;
+      const uint32_t what = range.dataClass == Uav ? Below(3) : 3;
+      if (what == 0) return Say("uav_struct_store" + form + " mem0._yz_, r1, r9, " + chosen);
+      if (what == 1) Say("uav_read_add" + form + "_view(struct) r2, r1, r9.y, " + chosen);
+      else Say((what == 2 ? "uav" : "srv") + ("_struct_load" + form) + " r2, r1, " + chosen);
     } else {
       const uint32_t what = Below(4);
       const std::string chosen = Choose(range, &may);
