@@ -660,7 +660,8 @@ void IRTranslator::Fence(IRInst* inst) {
 // found in memory.
 void IRTranslator::Projection(IRInst* inst) {
   IRInst* from = WriterOf(inst, 1);
-  SCOperand* operand = ResultOf({from, 0}).opnd;
+  const uint32_t known = from->HasValueDst() ? std::max(FirstUsedChannel(from->GetDstMask()), 0) : 0;
+  SCOperand* operand = ResultOf({from, known}).opnd;
   SCInst* made = operand->def;
   if (from->opcode() == IrTransformVertices) {           // another vertex
     for (uint32_t c = 0; c < 4; ++c) SetResult(inst, c, made->GetDst(1 + 4 * inst->resultNumber() + c));

@@ -37,7 +37,7 @@ sample_return_code r1.x
 ine r2._y__, r1.x, l0.y
 mov r0.__zw, r2.xxxy
 uav_raw_store_id(11) mem0, cb1[3].x, r0
-uav_raw_load_id(11)_prt r0.xyz, cb1[0].x
+uav_raw_load_id(11)_prt r0._yz_, cb1[0].x
 sample_return_code r1.x
 ine r0.___w, r1.x, l0.y
 uav_raw_store_id(11) mem0, cb1[4].x, r0
