@@ -143,13 +143,23 @@ struct Drawing::Program {
     source.u32SCOptions[0] = (source.u32SCOptions[0] & ~0x1Fu) | 1u << settings.level;
     source.fConstantsAvailable[1] = ~0u;         // float constants 32 to 63
     compile(family, mode, settings);
-    if (settings.givesBack && mode != 3) {       // a geometry program shares the client's layout with its copy program
+    if (settings.givesBack) {
       stage.launchModeFlags |= SCLaunchExternalInterface;
+      // A geometry program shares the client's layout with its copy program.
+      const SCShaderOutput& copy = record.geometry.geometry.copyShader;
+      const UserDataElement* const itsOwn = copy.userElements.ptr;
+      const std::vector<UserDataElement> more(itsOwn, itsOwn + (mode == 3 ? copy.userElementCount : 0));
       uint32_t count = record.vertex.userElementCount, end = 0;
       bool hasGlobal = false;                    // private memory may be asked for, and then not needed
       for (uint32_t i = 0; i < count; ++i)
         end = std::max(end, elements[i].start + elements[i].count()), hasGlobal |= elements[i].dataClass == GlobalTable;
-      if (!hasGlobal && end + 2 <= stage.numUserDataAvailable) elements[count++] = {GlobalTable, 0, end, 2, 0};
+      if (!hasGlobal && end + 2 <= stage.numUserDataAvailable) elements[count++] = {GlobalTable, 0, end, 2, 0}, end += 2;
+      for (UserDataElement element : more) {
+        const auto isSame = [&](const UserDataElement& e) { return e.dataClass == element.dataClass && e.id == element.id; };
+        if (std::any_of(elements.begin(), elements.begin() + count, isSame)) continue;
+        element.start = (end + 1) & ~1u, end = element.start + element.count();
+        elements[count++] = element;
+      }
       stage.userElementCapacity = count;
       record = Record();
       compile(family, mode, settings);
