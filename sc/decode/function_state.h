@@ -39,7 +39,7 @@ class ILFunctionState {
   bool NextInstruction();
   ILInstruction inst;
   uint32_t line = 2;              // counted in instructions; the first has line 3
-  uint32_t position = 0;          // its first word, in the client's program
+  uint32_t position = 0;          // its first word in the client's program, whose first instruction has 0
   const uint32_t* places = nullptr;                  // where its words stood there, if it isn't this one: ILWords
   bool hasOnlyDefault = false;    // the last switch has no other label: all lanes go there together
   const uint32_t* begin() const { return begin_; }   // the whole program
