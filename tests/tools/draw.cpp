@@ -128,13 +128,15 @@ int run(int argc, char** argv) {
         }
         if (sc::SCTargetConstants(family).SupportsMergedStages() &&
             (text.find("il_gs") != text.npos || text.find("il_hs") != text.npos)) {
-          Drawing::Settings together = settings;
-          together.together = true;
-          std::vector<Argument> again;
-          for (int i = optind + 1; i < argc; ++i) again.emplace_back(argv[i]);
-          const std::string other = Drawing(family, text, together).draw(again);
-          if (other != picture)
-            throw std::runtime_error("compiled together, it draws\n" + other + "instead of\n" + picture);
+          for (const bool givesBack : {false, true}) {
+            Drawing::Settings together = settings;
+            together.together = true, together.givesBack = givesBack;
+            std::vector<Argument> again;
+            for (int i = optind + 1; i < argc; ++i) again.emplace_back(argv[i]);
+            const std::string other = Drawing(family, text, together).draw(again);
+            if (other != picture)
+              throw std::runtime_error("compiled together, it draws\n" + other + "instead of\n" + picture);
+          }
         }
       } catch (const std::exception& problem) {
         throw std::runtime_error(where + problem.what());

@@ -59,7 +59,7 @@ float FloatOfHalf(uint32_t bits) {
 
 }  // namespace
 
-constexpr uint32_t kKernelMode = 6;
+constexpr uint32_t kKernelMode = 6, kMergedRegisters = 32;     // for user data of both halves
 constexpr const char* kStages[] = {"vertex", "hull",  "vertex", "geometry",
                                    "vertex", "pixel", "kernel"};  // by the hardware's
 
@@ -310,9 +310,8 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
 }
 Drawing::~Drawing() = default;
 
-// Both halves of a wave find all data at the same places. The first one must leave the second one's there.
-void Drawing::shareLayout(Program& first, Program& second) {
-  constexpr uint32_t kRegisters = 32;
+// Both halves of a wave find all data at the same places. Empty: there is no room for that.
+std::vector<UserDataElement> Drawing::commonLayout(const Program& first, const Program& second) {
   std::vector<UserDataElement> all = first.elements;
   uint32_t end = 0;
   for (const UserDataElement& element : all) end = std::max(end, element.start + element.count());
@@ -322,13 +321,20 @@ void Drawing::shareLayout(Program& first, Program& second) {
     element.start = (end + 3) & ~3u, end = element.start + element.count();
     all.push_back(element);
   }
-  if (end > kRegisters) return;
+  if (end > kMergedRegisters) all.clear();
+  return all;
+}
+
+// The first one must leave the second one's data there.
+void Drawing::shareLayout(Program& first, Program& second) {
+  const std::vector<UserDataElement> all = commonLayout(first, second);
+  if (all.empty()) return;
   for (Program* program : {&first, &second}) {
     program->elements = all;
     SCShaderDescription& stage = program->description[0];
     stage.userElements = program->elements.data(), stage.userElementCapacity = all.size();
     stage.launchModeFlags = (stage.launchModeFlags & ~SCLaunchHsGsDataInMemory) | SCLaunchExternalInterface;
-    stage.numUserDataAvailable = kRegisters;
+    stage.numUserDataAvailable = kMergedRegisters;
     program->source.il = program->words.data();
     program->record = Program::Record();
     program->compile(family_, stage.hwStageMode, settings_);
@@ -365,11 +371,17 @@ void Drawing::compileTogether(Program& first, Program& second) {
     client->buffers.erase(place), client->places.erase(slot);
   };
   const bool isHull = &second == hull_.get();
+  std::vector<UserDataElement> own;              // the client's layout
+  if (settings_.givesBack && !isOn(sc::Switch::SplitUserData)) own = commonLayout(first, second);
   for (Program* program : {&first, &second}) {
-    program->elements.assign(1024, {});
+    program->elements = own;
+    program->elements.resize(1024);
     program->description[0].userElements = program->elements.data();
-    program->description[0].launchModeFlags &= ~SCLaunchHsGsDataInMemory;
-    program->description[0].numUserDataAvailable = 32;
+    uint32_t& flags = program->description[0].launchModeFlags;
+    flags &= ~(SCLaunchHsGsDataInMemory | SCLaunchExternalInterface);
+    if (!own.empty()) flags |= SCLaunchExternalInterface;
+    program->description[0].userElementCapacity = own.empty() ? program->elements.size() : own.size();
+    program->description[0].numUserDataAvailable = kMergedRegisters;
     program->description[0].constantsBufferId = first.description[0].constantsBufferId;
     program->source.il = program->words.data();
     program->source.description = program->description.data();

@@ -88,6 +88,7 @@ class Drawing {
  private:
   struct Program;
   void compileTogether(Program& first, Program& second);
+  static std::vector<UserDataElement> commonLayout(const Program& first, const Program& second);
   void shareLayout(Program& first, Program& second);     // that the client has given
   struct Vertex {
     double position[4] = {};
