@@ -463,11 +463,11 @@ TEST(Drawing, EmitsBeyondTheMaximum) {
 // The second stream goes to memory while the first one is drawn.
 TEST(Drawing, Streams) {
   for (uint32_t family = 1; family <= kFamilyCount; ++family)
-    for (uint32_t flag : {0, 1, int(SCStageFlagGsRingDescriptors), int(SCStageFlagGsOnChip)}) {
+    for (uint32_t flag : {0, int(SCStageFlagGsRingDescriptors), int(SCStageFlagGsOnChip)}) {
       Drawing::Settings settings;
-      settings.givesBack = flag;
+      settings.givesBack = family % 2;
       settings.level = flag ? 2 : 0;
-      settings.stageFlags = flag & ~1;
+      settings.stageFlags = flag;
       settings.streamOut = {{2, 0, 0, 0, 3, 1, 0}};
       settings.streamOutStrides[0] = 2;
       std::vector<Argument> arguments = Triangle();
@@ -487,11 +487,11 @@ TEST(Drawing, StreamsInOneDraw) {
   std::ifstream file(TEST_DATA "/drawings/two_streams.test");
   const std::string text{std::istreambuf_iterator<char>(file), {}};
   for (uint32_t family = 1; family <= kFamilyCount; ++family)
-    for (uint32_t flag : {0, 1, int(SCStageFlagGsRingDescriptors), int(SCStageFlagGsOnChip)}) {
+    for (uint32_t flag : {0, int(SCStageFlagGsRingDescriptors), int(SCStageFlagGsOnChip)}) {
       Drawing::Settings settings;
-      settings.givesBack = flag;
+      settings.givesBack = family % 2;
       settings.level = flag ? 2 : 0;
-      settings.stageFlags = flag & ~1;
+      settings.stageFlags = flag;
       settings.words = {{3681, 2}, {3682, 3}};
       settings.streamOut = {{1, 0, 0, 0, 3, 0, 0}, {0, 0, 0, 2, 3, 1, 0}};
       settings.streamOutStrides[0] = settings.streamOutStrides[2] = 2;

@@ -291,8 +291,10 @@ Drawing::Drawing(uint32_t family, const std::string& ilText, const Settings& set
   if (hull_) settings_.wordsOf["ds"].push_back({3735, 16 * hullRecord().hull.numPatchConst});
   domain_ = compile(Domain, toGroups ? 2 : 4);
   geometry_ = compile(Geometry, 3);
-  if (hull_ && hasPairs() && settings.givesBack && !settings.together && !isOn(sc::Switch::SplitUserData))
-    shareLayout(*vertex_, *hull_);
+  if (hasPairs() && settings.givesBack && !settings.together && !isOn(sc::Switch::SplitUserData)) {
+    if (hull_) shareLayout(*vertex_, *hull_);
+    if (geometry_) shareLayout(domain_ ? *domain_ : *vertex_, *geometry_);
+  }
   if (geometry_) copy_ = std::make_unique<Program>(*geometry_);
   if (hasKernel) kernel_ = compile(Pixel, kKernelMode);
   if (settings.together && hasPairs()) {
