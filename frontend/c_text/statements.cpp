@@ -73,7 +73,7 @@ void c_gen_state::put_statement(const il_statement* s) {
       return;
     }
     case stmk_init:
-      return put_assignments(variable_name(s->dynamic_init->variable), s->dynamic_init->variable->type, s->dynamic_init,
+      return put_assignments(variable_text(s->dynamic_init->variable), s->dynamic_init->variable->type, s->dynamic_init,
                              ";");
     case stmk_asm: return put_asm_entry(s->asm_entry);
     case stmk_empty: return put_char(';');

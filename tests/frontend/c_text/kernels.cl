@@ -20,7 +20,8 @@ LIKE aligned_locals i64[2]:9
 // RUN: %fe --march=%host --c-text %s | FileCheck %s
 kernel void swap(global float4 *x, int n) {
   int i = get_global_id(0);
-  x[i] = x[i].wzyx * 2 + n;
+  volatile float4 old = x[i];
+  x[i] = old.wzyx * 2 + n;
   x[i].e += x[i].o * 3;
 }
 // CHECK: __CL_EXPORT clk::parameter_descriptor __OpenCL_swap_metadata[] = {
