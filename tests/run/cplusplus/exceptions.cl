@@ -95,11 +95,12 @@ kernel void parts(global int *results) {
   results[3] = 1;
 }
 
-// What is caught by value is a copy. The exception whose own copy fails leaves no trace.
-// RUN: %run -o "-x vuz++ -Wf,--exceptions -w" -k copies %s i32[3]:0 | FileCheck %s --check-prefix=COPIES
-// COPIES: i32[]:41,1002,91
+// What is caught by value is a copy. The exception whose own copy fails leaves no trace. Vectors lie where AVX wants them.
+// RUN: %run -o "-x vuz++ -Wf,--exceptions -w" -k copies %s i32[4]:0 | FileCheck %s --check-prefix=COPIES
+// COPIES: i32[]:41,1002,91,1
 struct C { int v; int *log; C(int x, int *l) : v(x), log(l) {} C(const C &o) : v(o.v + 1), log(o.log) { *log += 1000; } ~C() { *log += 1; } };
 struct E { E() {} E(const E &o) { throw 9; } };
+int misplaced() { try { throw (float16)(2); } catch (float16 &v) { return (size_t)&v % sizeof v; } }
 kernel void copies(global int *results) {
   int log = 0, r = 0;
   try { throw C(40, &log); } catch (C c) { results[0] = c.v; }
@@ -107,6 +108,8 @@ kernel void copies(global int *results) {
   E e;
   try { try { throw 1; } catch (int) { try { throw e; } catch (int n) { r = n; } throw; } } catch (int n) { r = r * 10 + n; }
   results[2] = r;
+  results[3] = misplaced() + 1;
+  try { throw 1; } catch (int) { results[3] += misplaced(); }
 }
 
 // A destructor that an exception runs may throw the one in the handler again, and catch it: both go on as before. And
