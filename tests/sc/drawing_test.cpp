@@ -482,6 +482,22 @@ TEST(Drawing, Streams) {
     }
 }
 
+// A client that lays out the user data must think of the program that copies the vertices: it alone writes to memory.
+TEST(Drawing, NoPlaceForStreams) {
+  Drawing::Settings settings;
+  settings.stageFlags = SCStageFlagGsOnChip;
+  settings.streamOut = {{1, 0, 0, 0, 3, 0, 0}};
+  settings.streamOutStrides[0] = 2;
+  settings.givesBack = settings.forgetsCopies = true;
+  const std::string text = Geometry("dcl_output_position o0\ndcl_output_generic o1\nmov o0, v[0][0]\nmov o1, v[0][0]\nemit\n", 3);
+  try {
+    Drawing drawing(4, text, settings);
+    ADD_FAILURE() << drawing.listing();
+  } catch (const std::exception& problem) {
+    EXPECT_NE(std::string::npos, std::string(problem.what()).find("(30 in ")) << problem.what();
+  }
+}
+
 // Or both are drawn, each in its colour, and fill a buffer each.
 TEST(Drawing, StreamsInOneDraw) {
   std::ifstream file(TEST_DATA "/drawings/two_streams.test");

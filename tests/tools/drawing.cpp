@@ -148,7 +148,8 @@ struct Drawing::Program {
       // A geometry program shares the client's layout with its copy program.
       const SCShaderOutput& copy = record.geometry.geometry.copyShader;
       const UserDataElement* const itsOwn = copy.userElements.ptr;
-      const std::vector<UserDataElement> more(itsOwn, itsOwn + (mode == 3 ? copy.userElementCount : 0));
+      const uint32_t itsCount = mode == 3 && !settings.forgetsCopies ? copy.userElementCount : 0;
+      const std::vector<UserDataElement> more(itsOwn, itsOwn + itsCount);
       uint32_t count = record.vertex.userElementCount, end = 0;
       bool hasGlobal = false;                    // private memory may be asked for, and then not needed
       for (uint32_t i = 0; i < count; ++i)

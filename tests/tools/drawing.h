@@ -51,6 +51,7 @@ class Drawing {
     std::vector<std::pair<uint32_t, uint32_t>> tokenBits;   // by opcode: what IL can say, but not as text
     bool together = false;                       // two programs that run as one are compiled as a group
     bool givesBack = false;                      // the layout of user data, as the client's own
+    bool forgetsCopies = false;                  // … without what only the program needs that copies emitted vertices
     const sc::PipelineStep* steps = nullptr;     // what happens to each program, in place of the usual
     using Words = std::vector<std::pair<uint32_t, uint32_t>>;
     Words words;                                 // of the description of the program in front of the last one
