@@ -122,7 +122,8 @@ class argument_scanner {
       return skip_arguments();
     }
     ++syntax_;
-    get_token();
+    if (strcmp(attribute_->name, "uuid")) get_token();
+    else get_guid_token();
     ++stop_count(tok_rparen);
     if (lex.curr_token == tok_rparen && *syntax_ != '?' && *syntax_ != ')') {
       error_here(msg_invalid_empty_attribute_arg_list, attribute_->name);

@@ -50,7 +50,7 @@ void scan_uuid_value(il_ms_attribute* attribute) {
     return flush_tokens();
   }
   if (lex.curr_token != tok_lparen) return error_here(msg_exp_ms_attr_arg_list, attribute->name);
-  get_token();
+  get_guid_token();
   ++stop_count(tok_rparen);
   bool follows_named = false;
   for (bool is_first = true;; is_first = false) {
@@ -63,7 +63,7 @@ void scan_uuid_value(il_ms_attribute* attribute) {
       else error_here(follows_named ? msg_positional_after_named : msg_too_many_ms_attr_args);
       flush_tokens();
     } else {
-      if (is_named) get_token(), get_token();
+      if (is_named) get_token(), get_guid_token();
       if (const char* guid = scan_uuid_argument()) {
         attribute->args = alloc_ms_attribute_arg();
         attribute->args->text = guid;

@@ -207,6 +207,19 @@ token_kind partner_of(token_kind open) {
 
 } // namespace
 
+void get_guid_token() {
+  const char* start = scan.cursor;
+  while (*start == ' ' || *start == '\t') ++start;
+  const char *digits = start + (*start == '{'), *end = digits;
+  while (hex_digit(*end) >= 0 || *end == '-') ++end;
+  if (end - digits == 36 && digits[8] == '-' && !lex.rescan_list && lex.reusable_caches.empty()) {
+    if (*start == '{' && *end == '}') ++end;
+    scan.cursor = end;
+    insert_text('"' + std::string(start, end) + '"');
+  }
+  get_token();
+}
+
 token_kind get_token() {
   // Pragmas in front of the current token are due, as no declaration or statement took them.
   if (lex.curr_token_pragmas && !lex.pp_token_mode && !scan.newline_is_token) process_curr_token_pragmas();

@@ -1,4 +1,5 @@
 #include <cstring>
+#include <utility>
 
 #include "frontend/base/job.h"
 #include "frontend/base/settings.h"
@@ -236,6 +237,13 @@ bool replaces(symbol* macro, const macro_def& added, const source_position& at) 
   return !same && !opt.microsoft_mode && (gnu || command_line);
 }
 
+// -DB+1 makes B "+1 1".
+void warn_of_missing_equals(const pp_token& name, const source_position& at) {
+  const char* text = std::exchange(macros.command_line_text, nullptr);   // else only errors are shown
+  warning_at(msg_equals_assumed_in_macro_definition, at, name.header->name);
+  macros.command_line_text = text;
+}
+
 symbol* enter_macro(const char* name, uint32_t length) {
   return full_enter_symbol(name, length, sk_macro, scopes.scope_depth >= 0 ? 0 : -1);
 }
@@ -280,7 +288,7 @@ void proc_define() {
   if (!def.is_object_like && !read_parameters(def, params)) return skip_rest_of_directive();
   if (macros.command_line_text) {
     if (*scan.cursor == '=' || (*scan.cursor == ' ' && is_gnu_mode())) ++scan.cursor;
-    else if (is_gnu_mode()) warning_at(msg_equals_assumed_in_macro_definition, at, name.header->name);
+    else if (is_gnu_mode()) warn_of_missing_equals(name, at);
     else command_line_error(msg_bad_macro_definition_text, macros.command_line_text);
   }
 

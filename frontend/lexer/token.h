@@ -107,6 +107,7 @@ extern thread_local lex_state& lex;
 void keyword_init();                                     // enters the keywords of the run's dialect
 
 token_kind get_token();                                  // reads the next token into lex
+void get_guid_token();                                   // in uuid(...): a GUID without quotes is a string, too
 void keep_or_drop_tokens();                              // (names/) at __if_exists, and leads behind it
 
 // While this is there, a declaration reads on behind its last token: a precompiled header can end here.

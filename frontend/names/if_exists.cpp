@@ -8,18 +8,23 @@
 
 namespace fe {
 
+static bool is_declared(locator& name) {
+  if (name.is_error) return false;
+  if (name.is_destructor_name) return name.qualifier_class && name.qualifier_class->symbol->class_supplement->destructor;
+  return name.is_qualified ? name.symbol : normal_id_lookup(name);
+}
+
 // At a name, and leads behind it.
 static bool scan_existing_name() {
-  bool exists;
+  bool exists, is_name;
   {
     trial_reading trial;  // what is wrong with the name says that there is none
     join_name();
     locator name = lex.curr_token_locator;
-    exists = lex.curr_token == tok_identifier && !name.is_error &&
-             (name.is_qualified ? name.symbol : normal_id_lookup(name));
-    exists &= !trial.has_failed();
+    is_name = lex.curr_token == tok_identifier;
+    exists = is_name && is_declared(name) && !trial.has_failed();
   }
-  get_token();
+  if (is_name) get_token();
   return exists;
 }
 

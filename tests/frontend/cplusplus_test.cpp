@@ -1154,10 +1154,10 @@ TEST(CPlusPlus, MicrosoftsWords) {
           const char *h(int) { return __FUNCDNAME__; } struct A { int x; }; const _GUID *g; const type_info *t; size_t s;
           __if_exists(A::x) { int a; } __if_not_exists(A::x) { int b; } __if_exists(N::x) { int c; }
           __if_not_exists(b) { int d; } int *p[] = {&a, &d, &__identifier(new)}; void *f() { return _alloca(s); }
-          int *q[] = {&b, &c};
+          int *q[] = {&b, &c}; struct D { ~D(); }; __if_exists(D::~D) { int e; } __if_exists(4) { } int *r = &e;
           typedef char n[sizeof(__LPREFIX("a") L"b" L"c") == 4 * sizeof(wchar_t) ? 1 : -1]; void i(int x) { __noop(x);
           const wchar_t *both = "a" __LPREFIX(__FUNCTION__) __FUNCTION__ __LPREFIX("b"); })",
-       "1:1041 1:20 5:20 5:20"},
+       "1:1041 1:20 5:20 5:20 5:18"},
       {R"(struct A { int a; }; struct B { int b; };
           template <class T> struct C { __if_exists(T::a) { int a; C(int); } __if_not_exists(T::a) { int b; }
             int f(T *t) { __if_exists(T::a) { return t->a; } __if_not_exists(T::a) { return t->b; } } static int g(T *); };

@@ -393,6 +393,7 @@ TEST_F(Preprocess, CommandLineMacros) {
   EXPECT_EQ(run("A B F(1) D", {"-P", "-DA", "-DB=", "-DF(a)=a+1", "-DD=x", "-UD", "-DA=1"}).text, "1  1+1 D\n");
   EXPECT_EQ(run("A B C", {"-P", "-DA /* a */", "-DB=1/**/2 // b", "-DC=\"/*\""}).text, "1 1 2 \"/*\"\n");
   EXPECT_EQ(run("", {"-P", "-DA=/*"}).code, 4);
+  EXPECT_NE(run("B", {"-P", "-DB+1"}).messages.find("'=' assumed following macro name \"B\""), std::string::npos);
   EXPECT_EQ(run("kernel_exec(64, float4)", {"-P", "-Ukernel_exec"}).text,
             "kernel __attribute__((work_group_size_hint(64, 1, 1))) __attribute__((vec_type_hint(float4)))\n");
   EXPECT_EQ(run("", {"-P", "-D1=2"}).code, 4);

@@ -856,7 +856,9 @@ TEST(RareMessages, AttributesInBrackets) {
   const char* kGuid = "#define GUID \"00000000-0000-0000-C000-000000000046\"\n";
   const auto with_guid = [&](const char* text) { return std::string(kGuid) + text; };
   const std::string right = with_guid("[uuid(uuid=GUID)] struct A { }; [uuid(__uuidof(A))] struct B { };\n"
-                                      "[N::x, ::y(1), z<int>, id(1) more, return: helpstring(\"x\")] int f([in] int a, [out] int *b);"),
+                                      "[N::x, ::y(1), z<int>, id(1) more, return: helpstring(\"x\")] int f([in] int a, [out] int *b);\n"
+                                      "[uuid(00000000-0000-0000-C000-000000000046)] struct C { };\n"
+                                      "struct __declspec(uuid({e0000000-0000-0000-C000-000000000046})) D { };"),
                     named = with_guid("[uuid(x=1)] struct A { }; [uuid(uuid=GUID, uuid=GUID)] struct B { };\n"
                                       "[uuid(uuid=GUID, 1)] struct C { };"),
                     excess = with_guid("[uuid(GUID, 1)] struct A { }; void f([uuid(GUID)] int a);");
