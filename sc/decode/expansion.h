@@ -220,7 +220,7 @@ class ExpansionInfo {
   void OpenTurns(bool mayDiffer, std::initializer_list<const Choice*> choices);
   void CloseTurns(bool mayDiffer);
   void ToHalves(VRegInfo* value, uint32_t format);
-  void FromHalves(VRegInfo* value, bool isInteger);
+  void FromHalves(VRegInfo* value, uint32_t format);
   void TurnCubeGradients(VRegInfo* cube, VRegInfo* gradients[2]);
   void ZeroLayersOutOfRange(VRegInfo* result, VRegInfo* place, uint32_t id, const ILResource& image,
                             const Choice* resource);

@@ -142,10 +142,11 @@ void ExpansionInfo::EmitScaledCounterUpdate(VRegInfo* place) {
 
 // ---- Halves: IL can have coordinates and results of 16 bits. The images get and give 32.
 
-void ExpansionInfo::FromHalves(VRegInfo* value, bool isInteger) {
+void ExpansionInfo::FromHalves(VRegInfo* value, uint32_t format) {
   if (!value) return;
-  if (isInteger) Emit(IrAndInt, value, kWriteAll, {IRSource(value), IRSource::Int(0xFFFF)});
-  else Emit(IrFlt16ToFlt32, value, kWriteAll, {IRSource(value)});
+  if (format == FormatUint) return Emit(IrAndInt, value, kWriteAll, {IRSource(value), IRSource::Int(0xFFFF)});
+  if (format != FormatSint) return Emit(IrFlt16ToFlt32, value, kWriteAll, {IRSource(value)});
+  for (uint32_t shift : {IrLshlInt, IrAshrInt}) Emit(shift, value, kWriteAll, {IRSource(value), IRSource::Int(16)});
 }
 
 void ExpansionInfo::ToHalves(VRegInfo* value, uint32_t format) {
@@ -187,9 +188,9 @@ void ExpansionInfo::TakeImageSources(ImageAccess& access, uint32_t flags) {
     access.chosenSampler = TakeChoice(next + 1, access.sampler);
   }
   const uint32_t extended = inst.extended();
-  if (extended & ExtA16) FromHalves(access.place, flags & Load), FromHalves(access.lod, false);
+  if (extended & ExtA16) FromHalves(access.place, flags & Load ? FormatUint : 0), FromHalves(access.lod, 0);
   if (extended & ExtG16)
-    for (VRegInfo* gradient : access.gradients) FromHalves(gradient, false);
+    for (VRegInfo* gradient : access.gradients) FromHalves(gradient, 0);
 }
 
 // Cubes become arrays of faces; layers, whole numbers.

@@ -172,7 +172,7 @@ IRSource ExpansionInfo::PrepareUavAddress(const ILResource& uav, bool structured
   if (!source.literal && !source.negate && !source.absolute && !isCubeArray && !hasMip && !isHalf) return source;
   VRegInfo* address = NewTemp();
   Emit(IrMovFloat, address, kWriteAll, {source});
-  if (isHalf) FromHalves(address, true);
+  if (isHalf) FromHalves(address, FormatUint);
   if (isCubeArray) EmitScaledCounterUpdate(address);
   if (hasMip) {
     const IRSource mip = ExpandSourceOperand(inst.opcode == IL_uav_load_mip ? 1 : 2);
@@ -214,8 +214,10 @@ bool ExpansionInfo::ExpandUavAccess() {
 
   const uint32_t numbers = inst.extended() >> 8 & 7;
   const bool isTyped = uav.kind == ILResource::Typed, isHalf = flags & IrUavHalfData;
-  const bool isInteger = isTyped ? uav.format == FormatSint || uav.format == FormatUint
-                                 : numbers == kSintNumbers || numbers == kUintNumbers;
+  const uint32_t format = isTyped                    ? uav.format
+                          : numbers == kSintNumbers ? uint32_t(FormatSint)
+                          : numbers == kUintNumbers ? uint32_t(FormatUint)
+                                                    : 0;
   if (isLoad) {
     IRInst* load = BuildUavAccess(access.opcode, flags, id, uav);
     const bool hasStatus = flags & IrUavWideResult;
@@ -227,11 +229,11 @@ bool ExpansionInfo::ExpandUavAccess() {
     ChooseUav(load, flags);
     EmitInst(load);
     if (hasStatus) ReadStatus(load);
-    if (isHalf) ToHalves(result, isTyped ? uav.format : isInteger ? uint32_t(FormatUint) : 0);
+    if (isHalf) ToHalves(result, format);
     if (result) WriteResult(IRSource(result));
   } else if (isStore) {
     VRegInfo* data = CopySource(1);
-    if (isHalf) FromHalves(data, isInteger);
+    if (isHalf) FromHalves(data, format);
     StoreToUav(flags, id, uav, address, data);
   } else {
     ExpandUavAtomic(access.opcode, flags, id, uav, address);
