@@ -679,6 +679,12 @@ class member_scanner {
     const il_type* integer = skip_typerefs(type);
     field->is_signed_bit_field =
         integer->is_enum ? enum_bit_field_is_signed(integer, uint32_t(bits), at) : is_signed(integer, bits);
+    // Numbers without a sign that fill their type are no numbers of int. Old C keeps all of them unsigned.
+    if (!integer->is_enum && int_kind_is_signed(integer->integer_kind) && !field->is_signed_bit_field &&
+        (bits == limit || (opt.source_dialect == dialect_old_c && !opt.signed_bit_fields))) {
+      const integer_kind kind = integer->integer_kind;
+      type = integer_type(integer_kind((kind == ik_char ? ik_signed_char : kind) + 1));
+    }
     if (!is_valid) return;
     if (opt.opencl_level) error_at(msg_opencl_sema_bitfield, at);
     else if (name && bits == 1 && field->is_signed_bit_field && !integer->is_enum)

@@ -292,14 +292,14 @@ il_constant* first_value(const open_closure::capture& kept) {
     append_arg_operand(op, arguments);
     value->dynamic_init = construct_object(type, arguments, range);
     if (!value->dynamic_init) return nullptr;
-    value->dynamic_init->destructor = nullptr;           // the closure has one
+    leave_end_to_whole(value->dynamic_init);
   } else if (is_array_type(type)) {
     value->dynamic_init = alloc_dynamic_init(dik_expression);
     value->dynamic_init->expr = make_node_from_operand(op);
   } else {
     if (!prep_initializer_operand(op, type, msg_capture_not_copyable)) return nullptr;
     value->dynamic_init = take_temporary(op);
-    value->dynamic_init->destructor = nullptr;           // the closure has one
+    leave_end_to_whole(value->dynamic_init);
   }
   return value;
 }

@@ -511,10 +511,17 @@ il_expr_node* body_lowering::lower_member_pointer_operation(il_expr_node* node) 
       test->next->next = make_integer_operand(0, target.ptrdiff_t_int_kind);
       return sequence(before, make_cast_operation(make_operation(eok_question, offset, test), node->type));
     }
-    case eok_cast:
-      if (!is_function(node) || !is_function(first)) return nullptr;
-      first->type = node->type;
-      return first;
+    case eok_cast: {
+      if (!is_function(node)) return nullptr;
+      if (is_function(first)) {
+        first->type = node->type;
+        return first;
+      }
+      il_constant null{};                // the value of a std::nullptr_t
+      make_zero_constant_of_type(node->type, &null);
+      lower_member_pointer(&null);
+      return sequence(first, make_constant_operand(&null));
+    }
     default: return nullptr;
   }
 }

@@ -360,6 +360,7 @@ static il_type* promoted_type_of_bit_field(const il_expr_node* selection) {
   const il_field* field = selection->operands->next->field;
   il_type* type = skip_typerefs(selection->type);
   if (type->kind != tk_integer) return type;
+  if (type->is_enum && is_cplusplus()) return type_after_integral_promotion(type);   // as every value of that type
   const uint32_t width = field->bit_size, bits_of_int = target.int_type.size * target.bits_per_char;
   const bool is_long_long = type->integer_kind >= ik_long_long;
   if (is_long_long && (opt.microsoft_mode || (opt.gnu_cplusplus_mode && !opt.cplusplus11_mode))) return type;

@@ -592,6 +592,9 @@ TEST(CPlusPlus, ConversionsToBasesAndReferences) {
           void g(bool b, int x, const int c) { (b ? x : c) = 1; }
           void h(bool b, const int c, volatile int v) { &(b ? c : v); }
           void i(bool b, const int c, S s) { &(b ? c : s.i); })", "2:139 3:161 4:161"},
+      // Bits of an enumeration are promoted as its values are.
+      {R"(enum N { n = -1 }; enum W { w = 1LL << 40 }; struct S { N n : 2; W w : 3; } s; char f(int); int f(long long);
+          typedef int t[sizeof f(s.n) == 1 && sizeof f(s.w) == 4 && sizeof(s.w << 1) == 8 ? 1 : -1];)", ""},
       // What a reference to a derived class promises, the object keeps.
       {R"(struct A { }; struct B : A { int m; void f(); }; extern A a; extern const A c; B &r = (B &)c;
           B &s = (const B &)a;

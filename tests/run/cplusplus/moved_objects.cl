@@ -1,7 +1,7 @@
 // Objects that give up what they have, enumerations with scopes, conversions for conditions alone.
 // RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -Wf,--c++11 -O$l" %s i32[15]:0; done; done | FileCheck %s
-// RUN: %run -k thrown -o "-x vuz++ -w -Wf,--c++11,--exceptions -DTHROWN" %s i32[4]:0 | FileCheck %s --check-prefix=THROWN
-// THROWN: i32[]:110,101,210,301
+// RUN: %run -k thrown -o "-x vuz++ -w -Wf,--c++11,--exceptions -DTHROWN" %s i32[6]:0 | FileCheck %s --check-prefix=THROWN
+// THROWN: i32[]:110,101,210,301,0,7
 // CHECK-COUNT-4: i32[]:11,1,5,0,24,12,1,23,221,30,34,12,5577,121253,12
 struct S {
   int *p;
@@ -121,7 +121,21 @@ void end(int i, Thrown p) {
     throw u;
   } catch (Thrown &e) { throw; }
 }
+// What a closure has copied ends when the next copy fails.
+struct Live { int *n; Live(int *p) : n(p) { ++*n; } Live(const Live &o) : n(o.n) { ++*n; } ~Live() { --*n; } };
+struct Fails { int n; Fails() : n(7) { } Fails(const Fails &o) { throw o.n; } };
+typedef int (Fails::*Function)();
+decltype(nullptr) none() { return nullptr; }
 kernel void thrown(global int *o) {
   for (int i = 0; i < 4; ++i) try { end(i, 300); } catch (const Thrown &t) { o[i] = t.n; }
+  int n = 0;
+  {
+    Live one(&n), two[2] = {&n, &n};
+    Fails last;
+    try { [one, two, last] { }; } catch (int i) { o[5] = i; }
+  }
+  o[4] = n;
+  Function f = none();
+  if (f) o[4] = -1;
 }
 #endif
