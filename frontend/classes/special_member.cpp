@@ -118,6 +118,7 @@ class special_members {
     });
     for_each_function(own_class_member(class_, assignment_name()), [&](const il_routine* assignment) {
       type_qualifier_set qualifiers;
+      if (is_move_assignment(assignment, class_)) marks_.needs_copy_assignment = marks_.is_no_pod = true;
       if (!is_copy_assignment(assignment, class_, qualifiers)) return;
       if (!marks_.has_own_copy_assignment) marks_.assigns_nonconst = true;
       if (qualifiers & tq_const) marks_.assigns_nonconst = false;
@@ -336,6 +337,12 @@ bool is_copy_assignment(const il_routine* routine, const il_type* class_type, ty
   if (skip_typerefs(object) == class_type) return true;
   return opt.base_assign_op_is_default && is_class_type(object) &&
          find_base_class(const_cast<il_type*>(class_type), skip_typerefs(object));
+}
+
+bool is_move_assignment(const il_routine* routine, const il_type* class_type) {
+  const il_param_type* param = skip_typerefs(routine->type)->routine_supplement->param_types;
+  return param && !param->next && is_rvalue_reference_type(param->type) &&
+         skip_typerefs(skip_typerefs(param->type)->pointed_type) == class_type;
 }
 
 symbol* declare_named_assignment(il_type* class_type) {

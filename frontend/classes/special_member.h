@@ -17,6 +17,7 @@ struct open_class;
 
 // operator=(S), (S &) or (const S &). `qualifiers`: of the parameter.
 bool is_copy_assignment(const il_routine* routine, const il_type* class_type, type_qualifier_set& qualifiers);
+bool is_move_assignment(const il_routine* routine, const il_type* class_type);      // operator=(S &&)
 
 void finish_special_members(open_class& in);             // behind the last member
 

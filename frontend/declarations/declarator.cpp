@@ -392,8 +392,14 @@ class declarator_scanner {
     array.type = alloc_type(tk_array);
     array.type->param_array_qualifiers = qualifiers;
     array.type->is_static_param = is_static;
-    if (lex.curr_token != tok_rbracket && is_outermost && state_.new_bound) scan_new_bound(*state_.new_bound);
-    else if ((lex.curr_token != tok_rbracket || is_static) && !scan_bound(*array.type)) array.type = error_type();
+    bool is_valid = true;
+    if (lex.curr_token != tok_rbracket && is_outermost && state_.new_bound) {
+      scan_new_bound(*state_.new_bound);
+      is_valid = state_.new_bound->kind != ok_error;
+    } else if (lex.curr_token != tok_rbracket || is_static) {
+      is_valid = scan_bound(*array.type);
+    }
+    if (!is_valid) array.type = error_type();
     state_.positions.declarator.end = lex.curr_token_end_position;
     --stop_count(tok_rbracket);
     required_token(tok_rbracket, msg_exp_rbracket);

@@ -45,8 +45,11 @@ il_type* scan_new_bounds(il_type* type, operand& count) {
       scan_new_bound(count);
     } else {
       il_constant bound{};
+      const source_position at = lex.curr_token_position;
       scan_integral_constant_expression(bound);
-      bounds.push_back(bound.kind == ck_integer ? uint64_t(bound.integer_value) : 1);
+      const bool is_negative = bound.kind == ck_integer && compare_integer_constant_to_int64(&bound, 0) < 0;
+      if (is_negative) error_in_expr_at(msg_negative_new_array_size, at);
+      bounds.push_back(bound.kind == ck_integer && !is_negative ? uint64_t(bound.integer_value) : 1);
     }
     bracket.close(msg_exp_rbracket);
   }

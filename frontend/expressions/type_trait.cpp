@@ -75,6 +75,17 @@ bool is_nothrow(const il_type* written, special_member which) {
   return true;
 }
 
+// It has an operator=(T &&), and none that may throw.
+bool moves_without_throwing(const il_type* t) {
+  bool is_found = false;
+  for (const symbol* f : overloads_of(special_members(t, sm_copy_assignment))) {
+    if (f->kind != sk_member_function || !is_move_assignment(f->routine, t)) continue;
+    if (!routine_has_nothrow_guarantee(f->routine)) return false;
+    is_found = true;
+  }
+  return is_found;
+}
+
 // Can a constant have the type? Of classes, those without a destructor whose objects a list of values or nothing at all
 // begins, and whose parts are such types, too.
 bool is_literal(il_type* written) {
@@ -97,9 +108,9 @@ bool class_has_trait(token_kind trait, const il_type* t, type_qualifier_set qual
   switch (trait) {
     case tok_has_assign: return first_declared(t, sm_copy_assignment);
     case tok_has_nothrow_assign:
-    case tok_has_nothrow_move_assign:
-      if (qualifiers & tq_const && !(opt.microsoft_mode && trait == tok_has_nothrow_assign)) return false;
+      if (qualifiers & tq_const && !opt.microsoft_mode) return false;
       return is_nothrow(t, sm_copy_assignment);
+    case tok_has_nothrow_move_assign: return !(qualifiers & tq_const) && (assigns || moves_without_throwing(t));
     case tok_has_trivial_assign:
     case tok_has_trivial_move_assign: return assigns && !(qualifiers & tq_const);
     case tok_has_copy: return first_declared(t, sm_copy_constructor);
@@ -232,6 +243,9 @@ bool types_have_trait(token_kind trait, il_type* first, il_type* second) {
   if (is_void_type(first) || is_void_type(second)) return is_void_type(first) && is_void_type(second);
   operand value;
   make_value_of_type(first, value);
+  // Before C++11 an object was asked for, not a value.
+  if (!opt.cplusplus11_mode && !is_reference_type(first) && (!opt.microsoft_mode || is_class_type(first)))
+    value.state = os_lvalue;
   user_conversion_info found;
   return find_conversion(value, second, co_initialization, found) &&
          (!is_class_type(second) || is_constructible(second, {first}, true));
@@ -254,8 +268,7 @@ void scan_type_trait(operand& op, uint32_t) {
   il_type *first = type_name(), *second = nullptr;
   std::vector<il_type*> others;
   if (trait == tok_is_base_of || trait == tok_is_convertible_to) {
-    required_token(tok_comma, msg_exp_comma);
-    second = type_name();
+    second = required_token(tok_comma, msg_exp_comma) ? type_name() : error_type();
   } else if (takes_list) {
     while (lex.curr_token == tok_comma) {
       get_token();

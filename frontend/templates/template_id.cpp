@@ -16,6 +16,7 @@
 #include "frontend/names/access.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/nesting.h"
+#include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/conversion_test.h"
 #include "frontend/scopes/lookup.h"
@@ -119,6 +120,8 @@ il_constant* scan_constant_argument(il_type* type) {
   full_expr_context context(is_address ? ek_constant : ek_template_argument);
   operand op;
   scan_assignment_expr(op);
+  if (opt.gnu_cplusplus_mode && op.state != os_lvalue && op.kind != ok_indefinite_function && is_floating_type(op.type))
+    error_on_operand(integral_type_message(), op);
   // Which of several functions is meant, the type will tell.
   if (!type && op.kind == ok_indefinite_function) return make_error_constant_in_file_scope();
   if (type && !converts_as_argument(op, type)) error_on_operand(msg_bad_template_arg_conversion, op);

@@ -1068,7 +1068,7 @@ TEST(CPlusPlus, WhatTypesCanBeMadeFrom) {
   std::string text = R"(
       struct A { }; struct B : A { B(int, char); explicit B(int) throw(); }; struct C { operator int() const; };
       struct Holder { B b; }; struct Abstract { virtual void f() = 0; }; class Own { Own(); Own(const Own &); ~Own(); };
-      struct Assigned { Assigned &operator=(const Assigned &); };
+      struct Assigned { Assigned &operator=(const Assigned &); }; struct Moved { Moved &operator=(Moved &&) throw(); };
       template <class T, class... Given> struct is { enum { constructible = __is_constructible(T, Given...) }; };
       )";
   const char* const right[] = {
@@ -1077,17 +1077,20 @@ TEST(CPlusPlus, WhatTypesCanBeMadeFrom) {
       "__is_constructible(bool, int *)", "__is_constructible(A &, B &)", "__is_nothrow_constructible(B, int)",
       "__is_nothrow_constructible(A)", "__is_convertible_to(B *, A *)", "__is_convertible_to(A, const A &)",
       "__is_convertible_to(void, void)", "__has_trivial_destructor(A[2]) && __is_pod(int[2][3])",
-      "__is_literal_type(int &) && __is_literal_type(Assigned[2])"};
+      "__is_literal_type(int &) && __is_literal_type(Assigned[2])", "__has_nothrow_move_assign(Moved)"};
   const char* const wrong[] = {
       "__is_constructible(A, int)", "is<B>::constructible", "__is_constructible(B, int, int, int)", "__is_constructible(int, int, int)",
       "__is_constructible(int, A)", "__is_constructible(Holder)", "__is_constructible(Abstract)", "__is_constructible(Own)",
       "__is_constructible(Own, Own)", "__is_constructible(int &)", "__is_constructible(void)", "__is_constructible(int &, int)",
       "__is_nothrow_constructible(B, int, char)", "__is_nothrow_constructible(int, C)", "__is_convertible_to(int, B)",
       "__is_convertible_to(A, A &)", "__is_convertible_to(int, void)", "__has_trivial_destructor(Own[2]) || __is_pod(Own[2][3])",
-      "__is_literal_type(Holder) || __is_literal_type(Own)"};
+      "__is_literal_type(Holder) || __is_literal_type(Own)", "__has_nothrow_move_assign(Assigned)",
+      "__is_pod(Moved) || __is_trivially_copyable(Moved)"};
   for (const char* condition : right) text += "extern char x[" + std::string(condition) + " ? 1 : -1];\n";
   for (const char* condition : wrong) text += "extern char x[" + std::string(condition) + " ? -1 : 1];\n";
   check({{text.c_str(), "", {"--opencl=0", "--c++11"}}});
+  check({{"struct A { }; extern char x[__is_convertible_to(A, A &) && __is_convertible_to(int, int &) ? 1 : -1];", "",
+          {"--opencl=0", "--c++"}}});
   // Microsoft's dialect asks for what the program declares, whatever it throws.
   check({{R"(struct P { }; struct C : P { C(const C &); C &operator=(const C &); }; struct D { C c; }; enum E { e };
              extern char x[__has_assign(C) && __has_copy(C) ? 1 : -1], x[__has_assign(P) || __has_copy(P) ? -1 : 1];
@@ -1299,9 +1302,9 @@ TEST(CPlusPlus, Allocation) {
              void g() { new P; }
              void h() { new int[4]; })", "2:387 3:2289", {"--c++", "--no_warnings"}},
          {R"(struct S { S(int); ~S(); }; void f(int n) { S *s = new S(1); delete s; int *p = new int[n]; delete[] p; delete new int(3); }
-             void g() { new int[-1]; }
+             void g() { new int[-1]; new int[2][-1][3]; new (int[-1]); }
              int (*h(int n))[3] { new (int (*[n])(int)); new (int[n][n]); return new (int[n][3]); })",
-          "2:432 3:262", {"--opencl=0", "--c++", "--no_warnings"}},
+          "2:432 2:432 2:432 3:262", {"--opencl=0", "--c++", "--no_warnings"}},
          {"struct S { void f() const { delete this; } }; void g(const int *p, S *const volatile *q) { delete p; delete q; }", "",
           {"--opencl=0", "--c++"}},
          {"struct S { S(); int a; void *operator new(unsigned); void operator delete(void *); }; struct D : private S { friend D *f(); };\n"

@@ -312,7 +312,7 @@ TEST(RareMessages, TemplatesAndPacks) {
       {"", "struct A { int f(int = 3); }; template<class T, class U> int g(T U::*); int h() { return g(&A::f); }"},
       {"", "struct A { }; template<class T> int f(T &&, T * = 0); template<class T> int f(const T &); "
            "template<> int f(const A &);", {"--c++11"}},
-      {"1:461", "template<int N> struct A { }; A<1.0> a; A<(int)1.5> b;"},
+      {"1:850", "template<int N> struct A { }; A<1.0> a; A<(int)1.5> b;"},
       {"1:461", "template<int *> int f(); template<int> int f(); int i = f<0>(); template<int *P> struct A { }; A<0> a;"},
       {"1:461", "struct S { }; template<int S::*> struct A { }; A<0> a;", {"--c++11"}},
       {"1:461", "template<int *> struct A { }; A<(int *)0> a;"},
