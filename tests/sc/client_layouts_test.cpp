@@ -219,6 +219,12 @@ class Program {
       }
     } else if (range.counts && (range.stride != 8 || Below(2))) {
       Say("append_buf_alloc_ext_id" + id + " r2.x, " + Choose(range));
+    } else if (range.isStructured && range.stride == 4 && Below(2)) {   // the same descriptor, as that of a typed buffer
+      const std::string chosen = Choose(range, &may), form = "_ext_id" + id + "_type(buffer)_fmt(uint)" + may;
+      if (range.dataClass == Resource)
+        Say("load_ext_resource" + id + "_resourcetype(buffer)" + may + " r2, r1, " + chosen + ", " + chosen);
+      else if (Below(2)) Say("uav_load" + form + " r2, r1, " + chosen);
+      else return Say("uav_store_mask" + form + " mem0.x_z_, r1, r9, " + chosen);
     } else if (range.isStructured) {
       const std::string chosen = Choose(range, &may), form = "_ext_id" + id + "_stride(16)" + may;
       const uint32_t what = range.dataClass == Uav ? Below(3) : 3;
