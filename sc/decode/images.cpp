@@ -5,6 +5,8 @@
 // Then one instruction of the old IR does the work:
 //
 //     sample_resource(3)_sampler(1) r0, r1     D = descriptor 3; S = descriptor 1; r0 = IrFetchTextureMap r1, D, S
+#include <utility>
+
 #include "sc/core/shader_info.h"
 #include "sc/core/switch_list.h"
 #include "sc/decode/expansion.h"
@@ -213,8 +215,7 @@ void ExpansionInfo::TurnImageCoordinates(const ImageAccess& access, uint32_t fla
 
 // Each cube of an array takes the room of eight faces.
 void ExpansionInfo::JoinCubeLayer(VRegInfo* place) {
-  VRegInfo* layer = inst.extended() & ExtClamp && arraySlice_ ? arraySlice_ : place;
-  arraySlice_ = nullptr;
+  VRegInfo* layer = inst.extended() & ExtClamp && arraySlice_ ? std::exchange(arraySlice_, nullptr) : place;
   Emit(IrRoundNearestEven, layer, kWriteW, {IRSource(layer, kSwizzleW)});
   const IRSource w(layer, kSwizzleW), z(place, kSwizzleZ);
   if (compiler->description()->minVgprStrategy & 1 << SCSavePlainProducts) {

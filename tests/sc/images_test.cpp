@@ -68,6 +68,8 @@ const struct {
     {"uav_umax_id(2)_b64 vAbsTid, l0.yzyz", "image_atomic_umax", 1, "dmask:0x3"},
     {"uav_load_id(10) r1, r0", "image_load", 1, "", "v_mad"},                        // the program knows the layer
     {"sample_resource(0)_sampler(1)_clamp r1, c0", "image_sample_cl", 1, "2.0"},     // the lowest level
+    {"set_array_slice r2, c0.x\nsample_resource(8)_sampler(1) r1, r0\nsample_resource(8)_sampler(1)_clamp r2, c0\n"
+     "add r1, r1, r2", "image_sample_cl", 1, "", "0x41800000"},                      // c0's w isn't the layer
     {"load_resource(4) r1, r0", "buffer_load_format_xyzw"},
     {"srv_raw_load_id(5) r1, r0.x", "buffer_load_dwordx4"},
     {"srv_struct_load_id(6) r1, r0.xy", "buffer_load_dwordx4"},
