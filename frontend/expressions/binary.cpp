@@ -327,6 +327,7 @@ static void build_cplusplus_comma(binary_operator& op) {
   il_expr_node* node = make_lvalue_operation(eok_comma, op.right.type, first);
   node->left_has_no_effect = !walk_expr_for_side_effects(first);
   make_operand_from_expr_with_lvalueness(node, op.left);
+  op.left.references = op.right.references;              // (a, b) = 1 sets b
   op.left.is_xvalue = op.right.is_xvalue;
   mark_runtime_value(op.left);
 }

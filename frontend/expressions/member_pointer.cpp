@@ -120,6 +120,7 @@ void build_member_selection_by_pointer(const operator_use& use) {
   const bool is_object = through_pointer || use.left.state == os_lvalue || lasts;
   if (use.left.state != os_lvalue && !through_pointer && (is_function || base || lasts))
     materialize_class_rvalue(use.left);
+  if (is_function && !through_pointer) set_reference_use(use.left, su_address);
   il_expr_node* object = make_node_from_operand(use.left);
   if (base) object = make_base_class_cast(object, base);
   if (is_function) return select_function_by_pointer(use, object, object_type);

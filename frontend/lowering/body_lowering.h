@@ -20,6 +20,7 @@
 #include <functional>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 #include "frontend/il/entity.h"
@@ -64,6 +65,7 @@ class body_lowering {
     bool is_result = false;            // returned_
     il_expr_node* tables = nullptr;    // of a base with virtual bases: what it finds where its table pointer will be
     bool lasts = false;                // a temporary, until the block ends
+    const std::unordered_set<const il_label*>* loop_labels = nullptr;  // of a loop's condition: a jump elsewhere ends it
   };
   static constexpr int no_region = 0xFFFF;
   struct pending_operation { il_expr_node *node, *rest; };   // `rest`: its operands behind the first

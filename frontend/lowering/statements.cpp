@@ -390,6 +390,15 @@ void body_lowering::lower_loop(il_statement* s, statements& out) {
   test->expr = make_operation(eok_not, integer_type(ik_int), s->expr);
   test->body = as_statement(leave);
   body.append(test);
+  std::unordered_set<const il_label*> labels;
+  if (opt.long_lifetime_temps) {       // then the lifetimes don't tell which jumps leave the loop
+    expr_walk_control control;
+    control.pre_statement_callback = [&](il_statement* inner, expr_walk_control&) {
+      if (inner->kind == stmk_label) labels.insert(inner->label);
+    };
+    walk_statement_tree(rest, control);
+    for (size_t i = first; i < live_.size(); ++i) live_[i].loop_labels = &labels;
+  }
   lower_branch(rest);
   body.append(rest);
   end_objects(first, body);
@@ -407,7 +416,8 @@ void body_lowering::lower_goto(il_statement* s, statements& out) {
   const size_t before = label == live_at_label_.end() ? live_.size() : label->second;
   for (size_t i = live_.size(); i-- > 0;) {
     const bool stays = !live_[i].lifetime || !s->object_lifetime || encloses(live_[i].lifetime, s->object_lifetime);
-    if (!stays || i >= before) add_work(end_object(i, false), out);
+    const bool leaves_loop = live_[i].loop_labels && !live_[i].loop_labels->count(s->label);
+    if (!stays || leaves_loop || i >= before) add_work(end_object(i, false), out);
   }
   s->object_lifetime = nullptr;
   out.append(s);

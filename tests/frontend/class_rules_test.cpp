@@ -219,7 +219,7 @@ TEST(ClassRules, Refused) {
       {"2:310", "void f(int a = 1);\nvoid f(int a = 2);"},
   });
   check({{"struct S { S(); S(S &&); }; int f(int &&);\nint g(S &s) { S t(s); return sizeof t; }\nint i, j = f(i);",
-          "2:2212r 2:553w 3:1771r",
+          "2:2212r 2:553r 3:1771r",
           {"--opencl=0", "--c++", "--c++11", "--remarks", "--rvalue_ctor_is_copy_ctor"}}});
   check({{"struct A { kernel void f(global int *o) { } static kernel void g() { } };\n"
           "template<class T> kernel void h(global T *o) { }\ntemplate<class T> struct B { kernel void k() { } };",

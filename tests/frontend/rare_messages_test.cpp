@@ -1089,6 +1089,8 @@ TEST(RareMessages, UsesOfNames) {
   check_programs({
       {"1:552w", "int f(int n) { int a; return a; }"},
       {"", "int f() { int a; (int &)a = 1; return a; }"},
+      {"1:177w", "int f(int n) { int a; (n, a) = 1; return a; }"},
+      {"", "struct S { S(int); int g(); }; int f(int (S::*p)()) { S s(1); return (s.*p)(); }"},
       // A goto may come back with a value.
       {"", "int f(int n) { int a; again: if (n) return a; n = a = 3; goto again; }"},
       {"2:1218w 2:1447w 3:1218w",

@@ -161,7 +161,7 @@ TEST(RefusedClasses, Conditions) {
           void l() { if (I i = f()) { } }
           void m() { if (const R x = n) { } }
           void o() { if (int) { } })",
-       "3:180w 3:553w 4:263 5:938 6:80 7:29 7:180w 8:70 9:1808w 9:180w 10:706"},
+       "3:180w 4:263 5:938 6:80 7:29 7:180w 8:70 9:1808w 9:180w 10:706"},
       {"int f() { if (int x = { 1 }) return x; return 0; }", "", {"--c++11"}},
       {"const x = 1;\nvoid f() { static y = 2; }\nvoid g(const z);\nmain() { }", "1:263 2:263 2:180w 3:263"},
   });

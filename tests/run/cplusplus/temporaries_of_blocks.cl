@@ -1,8 +1,8 @@
 // --long_lifetime_temps: temporaries end with their block, in the order in which objects do. Each writes its number, and
 // at its end the negative one.
 // RUN: for l in 0 3; do for e in "" ,--exceptions; do \
-// RUN:   %run -o "-w -x vuz++ -O$l -Wf,--long_lifetime_temps$e" %s i32[70]:0; done; done | FileCheck %s
-// CHECK-COUNT-4: i32[]:69,10,30,20,2000,-20,-30,-10,11,30,21,40,50,1000,-50,2000,-40,-21,-30,-11,60,-60,61,-61,62,-62,70,71,-71,92,-92,93,100,-100,-93,-70,5000,30,20,2000,-20,-30,30,21,40,50,1000,-50,2000,-40,-21,-30,60,-60,61,-61,62,-62,70,71,-71,80,92,-92,93,100,-100,-93,-80,-70{{$}}
+// RUN:   %run -o "-w -x vuz++ -O$l -Wf,--long_lifetime_temps$e" %s i32[74]:0; done; done | FileCheck %s
+// CHECK-COUNT-4: i32[]:73,10,30,20,2000,-20,-30,-10,11,30,21,40,50,1000,-50,2000,-40,-21,-30,-11,60,-60,61,-61,62,-62,65,-65,70,71,-71,92,-92,93,100,-100,-93,-70,5000,30,20,2000,-20,-30,30,21,40,50,1000,-50,2000,-40,-21,-30,60,-60,61,-61,62,-62,65,-65,70,71,-71,80,92,-92,93,100,-100,-93,-80,-70{{$}}
 struct T {
   global int *o;
   int n;
@@ -21,6 +21,7 @@ int f(global int *o, int k) {
   }
   int n = 0;
   while (T(o, 60 + n).get() < 62) ++n;
+  while (T(o, 65).get()) break;
   switch (T(o, 70).get()) { case 70: T(o, 71).get(); break; case 1: T(o, 72).get(); }
   k ? T(o, 80).get() : 0;
 again:
