@@ -228,7 +228,9 @@ void ident_directive(const source_position& at) {
 // __pragma(pack(push, 1)): up to the bracket's partner, which is left in `t`.
 static std::string text_in_brackets(pp_token& t) {
   std::string text;
-  for (int depth = 1; next_raw_token(t), t.kind != tok_end_of_source; text.append(t.start, t.end)) {
+  for (int depth = 1;; text.append(t.start, t.end)) {
+    next_raw_token(t);
+    if (t.kind == tok_end_of_source || t.kind == tok_newline) break;     // a directive ends with its line
     depth += (t.kind == tok_lparen) - (t.kind == tok_rparen);
     if (!depth) break;
     if (t.blank_before) text += ' ';
@@ -238,7 +240,7 @@ static std::string text_in_brackets(pp_token& t) {
 
 // pragma-operator: '(' (text-in-brackets | string ')')
 bool scan_pragma_operator(bool has_tokens) {
-  if (writes_text()) return false;                        // the output's reader does it
+  if (writes_text() && !scan.newline_is_token) return false;             // the output's reader does it
   source_position at = scan.invocation_position;
   pp_token t;
   auto fail = [&](message_id m) {
@@ -261,6 +263,10 @@ bool scan_pragma_operator(bool has_tokens) {
       if (t.kind != tok_end_of_source) scan.cursor = t.start;            // it belongs to the program
       return fail(msg_exp_rparen);
     }
+  }
+  if (writes_text()) {                                    // in a directive, which isn't put out
+    output_between("#pragma " + text);
+    return true;
   }
   size_t start = text.find_first_not_of(" \t"), end = start;
   while (end < text.size() && is_identifier_char(text[end])) ++end;

@@ -357,6 +357,8 @@ TEST_F(Preprocess, MicrosoftMacros) {
     {"#define W(x) L ## x\nW(__FUNCTION__ \"x\")", "__LPREFIX(__FUNCTION__) \"x\"\n", ""},
     {"#define F(x) <x>\n#define O F(1\n#define C(x) [x)]\nC(O)", "[<1>]\n", ""},
     {"#define REM /##/\n#define E(x) x\nE(a REM b) REM c\nd", "a \nd\n", ""},
+    {"#include <stdarg.h>\n#if __pragma(pack(1)) 1\na\n#endif", "#include <stdarg.h>\n#pragma pack(1)\na\n", ""},
+    {"#if __pragma(\n#endif", "", "expected a \")\""},
   };
   for (const auto& c : cases) {
     Outcome outcome = run(c.source, {"-P", "--microsoft", "--microsoft_version=1500"});
