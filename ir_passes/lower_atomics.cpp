@@ -216,7 +216,8 @@ bool lowerAtomics(Module& module) {
   for (Function& function : module)
     for (Instruction& instruction : make_early_inc_range(instructions(function))) {
       auto* call = dyn_cast<CallInst>(&instruction);
-      const Function* callee = call ? call->getCalledFunction() : nullptr;
+      // By way of SPIR, forms with and without a scope have one name, and one of them is called through a cast.
+      const auto* callee = call ? dyn_cast<Function>(call->getCalledOperand()->stripPointerCasts()) : nullptr;
       if (!callee || !callee->isDeclaration()) continue;
       bool isUnsigned = false;
       const Operation* operation = operationOf(callee->getName(), isUnsigned);
