@@ -57,7 +57,11 @@ bool can_see_elements(const il_dynamic_init* init) {
   return result;
 }
 
-constexpr uint64_t kArrayPrefix = 16;  // bytes
+// The bytes in front of an array that tell its length. Behind them elements lie where they want to: a double8 at
+// multiples of 64.
+uint64_t array_prefix(const il_type* element) {
+  return std::max<uint64_t>(16, skip_typerefs(innermost_array_element_type(element))->alignment);
+}
 
 il_expr_node* size_operand(uint64_t value) { return make_integer_operand(int64_t(value), target.size_t_int_kind); }
 
@@ -594,7 +598,7 @@ il_expr_node* body_lowering::lower_new(il_expr_node* node) {
   size->next = nullptr;
   size = lower(size);
   il_type* element = is_array_type(allocation.type) ? innermost_array_element_type(allocation.type) : nullptr;
-  const uint64_t prefix = allocation.has_count ? kArrayPrefix : 0;
+  const uint64_t prefix = allocation.has_count ? array_prefix(element) : 0;
   il_expr_node *before = nullptr, *count = nullptr;
   if (element) {
     size = keep(size, before);
@@ -724,12 +728,12 @@ il_expr_node* body_lowering::lower_delete(il_expr_node* node) {
     return sequence(before, make_operation(eok_call, void_type(), callee));
   };
   if (end.has_count) {
-    memory = keep(at_offset(memory, -int64_t(kArrayPrefix), memory->type), work);
+    const uint64_t prefix = array_prefix(skip_typerefs(pointer->type)->pointed_type);
+    memory = keep(at_offset(memory, -int64_t(prefix), memory->type), work);
     il_expr_node* count = count_in_front(again(memory), integer_type(target.size_t_int_kind));
     count->is_lvalue = false;
     count = keep(count, work);
-    size =
-        binary(eok_add, count->type, binary(eok_multiply, count->type, again(count), size), size_operand(kArrayPrefix));
+    size = binary(eok_add, count->type, binary(eok_multiply, count->type, again(count), size), size_operand(prefix));
     if (destructor)
       work = sequence(work, for_each_element(kept, count, true, [&](il_expr_node* at, il_expr_node*) {
                         const bool may_be_derived = destructor->is_virtual && opt.gnu_cplusplus_mode;  // as g++ has it
