@@ -389,7 +389,7 @@ void RecordWriter::add(const Function& kernel, const KernelInfo& info, uint64_t 
   if (record.dumps) errs() << "[CPU llvmmeta] size=" << size << "\n";
 }
 
-// Structures are passed by their addresses.
+// Structures are passed by their addresses. One that wants to lie at more than the block's alignment is copied.
 void createKernelStub(Function& kernel) {
   const DataLayout& layout = kernel.getParent()->getDataLayout();
   KernelStub stub(kernel);
@@ -400,6 +400,13 @@ void createKernelStub(Function& kernel) {
     const uint64_t offset = stub.place(layout.getTypeAllocSize(stored), alignment.value());
     Value* address = builder.CreateConstGEP1_64(builder.getInt8Ty(), stub.block(), offset, "ptr");
     address = builder.CreateBitCast(address, stored->getPointerTo(), "conv");
+    const Align wanted = std::max(layout.getABITypeAlign(stored), parameter.getParamAlign().valueOrOne());
+    if (isStructure && wanted > alignment) {
+      AllocaInst* copy = builder.CreateAlloca(stored);
+      copy->setAlignment(wanted);
+      builder.CreateMemCpy(copy, wanted, address, alignment, layout.getTypeAllocSize(stored));
+      address = copy;
+    }
     arguments.push_back(isStructure ? address : builder.CreateAlignedLoad(stored, address, alignment, "tmp"));
   }
   stub.callKernel(builder, arguments, kernel.getAttributes());
