@@ -310,7 +310,6 @@ void declare_variable(decl_parse_state& state, locator& name) {
   bool is_definition = has_initializer ? in_file || !is_extern : !is_extern;
   if (is_definition && !is_tentative) state.is_definition = true;
   bool is_block_extern = has_initializer && is_extern && !in_file;
-  if (has_initializer && in_file && is_extern) state.effective_storage_class = sc_unspecified;
 
   const bool has_auto = state.has_auto_type && contains_auto(state.declared_type);
   if (has_auto && !has_initializer) {

@@ -1,6 +1,9 @@
 // A constant of C++ belongs to its file, unless "extern" or a linkage stands in front. That linkage says nothing of what
 // a class or namespace behind it holds.
 // RUN: %fe --il --opencl=0 --c++ %s | FileCheck %s
+// In C, "extern" takes the linkage that a name has, also where it gets its value.
+// RUN: echo 'static int x; extern int x = 1; int *p = &x;' > %t.c; %fe --il --opencl=0 %t.c | FileCheck %s --check-prefix=C
+// C: variable x: int, static, static init: 1
 const int own = 1, *p = &own;
 extern "C" const int shared = 2;
 extern "C" { const int listed = 3, *q = &listed; }
