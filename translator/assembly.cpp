@@ -68,6 +68,7 @@ std::string constraintForLetter(char letter) {
     case 't': return "{st}";
     case 'u': return "{st(1)}";
     case 'g': return "imr";
+    case 'p': return "r";
     case ',': return "|";
     case '!': case '*': case '?': case '=': case '+': case '[': return "";
     default: return std::string(1, letter);

@@ -417,7 +417,11 @@ void statement(bool is_dependent, bool extension_seen) {
 // dependent-statement: statement
 void dependent_statement() {
   curr_construct().start = null_source_position;
+  // In C99, a structure that it defines, in sizeof perhaps, is its own.
+  const bool has_scope = opt.c99_mode && !is_cplusplus() && lex.curr_token != tok_lbrace;
+  il_statement* before = has_scope ? open_statement_scope() : nullptr;
   statement(true);
+  if (has_scope) close_statement_scope(before);
 }
 
 // --- Compound statements ---

@@ -55,6 +55,8 @@ TEST(Declarations, PlainC) {
       {"struct List { int n; char c[]; }; struct Outer { struct List head; int more; };\nint f(char *, ...);\n"
        "int f(s) char *s; { return 1; }\nint g(void) { return f(\"\", 1, 2); }\n"
        "typedef long long wide __attribute__((vector_size(16))); wide h(wide a) { return a == 1; }", "", {"--opencl=0"}},
+      {"int f(int x) { if (x) return sizeof(struct S { int a; }); else return sizeof(struct S { int a, b; }); }", "",
+       {"--opencl=0", "--c99"}},
       {"struct S { int n : 32; } s; char f(unsigned); int f(int); int a[sizeof f(s.n) == 1 ? 1 : -1];", "",
        {"--opencl=0", "--c++", "--unsigned_bit_fields"}},
       // a built-in function of OpenCL chooses between elements

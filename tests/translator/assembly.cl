@@ -1,7 +1,7 @@
 // Assembly: on hosts with operands, on GPUs as text of the intermediate language.
-// RUN: %run -o '-w -Wf,--relax' %s i32[25]:0 i32:7 | FileCheck %s
-// RUN: %run -o '-w -Wf,--relax -O0' %s i32[25]:0 i32:7 | FileCheck %s
-// CHECK: i32[]:21,8,12,9,2,8,44,8,25,5,4,6,8,17,9,8,82,5,4,3,7,3,51,1144,5
+// RUN: %run -o '-w -Wf,--relax' %s i32[26]:0 i32:7 | FileCheck %s
+// RUN: %run -o '-w -Wf,--relax -O0' %s i32[26]:0 i32:7 | FileCheck %s
+// CHECK: i32[]:21,8,12,9,2,8,44,8,25,5,4,6,8,17,9,8,82,5,4,3,7,3,51,1144,5,25
 // RUN: %run -t gpus -o '-w -Wf,--relax -DTEXT' %s i32[1]:0 | FileCheck --check-prefix=TEXT %s
 // TEXT: i32[]:3
 // RUN: not %run -t deverel -o '-w -Wf,--relax -DTEXT -DOPERAND' %s i32[1]:0 2>&1 | FileCheck --check-prefix=OPERAND %s
@@ -93,5 +93,6 @@ kernel void k(global int* o, int x) {
   o[23] = v.x * 1000 + v.y * 100 + v.z * 10 + v.w;
   asm("mov %1, %0" : "=r"(first) : "qm"(table));
   o[24] = first[1];
+  asm("movl %a1, %0" : "=r"(o[25]) : "p"(table + 2), "m"(table));
 }
 #endif
