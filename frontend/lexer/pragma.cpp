@@ -238,9 +238,38 @@ static std::string text_in_brackets(pp_token& t) {
   return text;
 }
 
+// The descriptor of the pragma that a text begins with, and the rest of the text.
+static const pragma_row* take_name(std::string& text) {
+  size_t start = text.find_first_not_of(" \t"), end = start;
+  while (end < text.size() && is_identifier_char(text[end])) ++end;
+  const pragma_row* row = start < text.size() ? find_pragma_descriptor(text.substr(start, end - start)) : nullptr;
+  text.erase(0, end);
+  return row;
+}
+
+// ("pack(N)") behind _Pragma: in preprocessed text, nobody knows N any more. False: it can stay.
+static bool output_expanded_pragma() {
+  const char* p = scan.cursor;
+  const auto skip = [&](char expected) {
+    while (*p == ' ' || *p == '\t' || (!*p && p[1] == mark_sep)) p += *p ? 1 : 2;
+    return *p == expected && ++p;
+  };
+  if (!skip('(') || !skip('"')) return false;
+  std::string text;
+  for (; *p && *p != '\n' && *p != '"'; ++p) text += *p == '\\' && (p[1] == '"' || p[1] == '\\') ? *++p : *p;
+  if (!skip('"') || !skip(')')) return false;
+  const pragma_row* row = take_name(text);
+  const std::string plain = row && (row->marks & EXPANDS) ? expanded(text, scan.invocation_position) : text;
+  if (plain == text) return false;
+  scan.cursor = p;
+  output_between("#pragma " + std::string(row->name) + plain);
+  return true;
+}
+
 // pragma-operator: '(' (text-in-brackets | string ')')
 bool scan_pragma_operator(bool has_tokens) {
-  if (writes_text() && !scan.newline_is_token) return false;             // the output's reader does it
+  if (writes_text() && !scan.newline_is_token)             // the output's reader does it
+    return !has_tokens && output_expanded_pragma();
   source_position at = scan.invocation_position;
   pp_token t;
   auto fail = [&](message_id m) {
@@ -268,9 +297,7 @@ bool scan_pragma_operator(bool has_tokens) {
     output_between("#pragma " + text);
     return true;
   }
-  size_t start = text.find_first_not_of(" \t"), end = start;
-  while (end < text.size() && is_identifier_char(text[end])) ++end;
-  const pragma_row* row = start < text.size() ? find_pragma_descriptor(text.substr(start, end - start)) : nullptr;
+  const pragma_row* row = take_name(text);
   if (!row) {
     warning_at(msg_unknown_pragma, at);
     return true;
@@ -279,7 +306,6 @@ bool scan_pragma_operator(bool has_tokens) {
     error_at(has_tokens ? msg_pragma_not_in_ms_pragma_operator : msg_pragma_not_in_pragma_operator, at);
     return true;
   }
-  text.erase(0, end);
   if (row->marks & EXPANDS) text = expanded(text, at);
   take(*row, *make_pending_pragma(row->kind, at, text, null_source_position));
   return true;
