@@ -152,7 +152,7 @@ class LaneControl {
       waveRegisters_.PushBack(Build(compiler_, op::INPUT_VALUE, Register{kind::FixedVector, 4, int32_t(i)}));
       exec_->block->InsertAfter(exec_, waveRegisters_.back());
     }
-    if (compiler_->targetInfo->GetHalf() == SCTargetInfo::Half::Second) SkipWithoutLanes();
+    if (compiler_->targetInfo->GetHalf() != SCTargetInfo::Half::Whole) SkipWithoutLanes();
     for (SCBlock* block : cfg_->blocks) {
       for (SCInst* inst : block->insts) {
         if (inst->GetLaneMaskSrcIndex() >= 0) MaskMemoryAccess(inst);
@@ -248,7 +248,8 @@ class LaneControl {
     }
   }
 
-  // Waves that only the first half needs do nothing here but say that they are done.
+  // Waves that only the other half needs do nothing here but say that they are done. What lanes compute alike goes to
+  // scalar registers: without lanes, these would have anything, as addresses and in loops' conditions.
   void SkipWithoutLanes() {
     SCBlock *entry = cfg_->GetMainEntryBlock(), *exit = cfg_->GetMainExitBlock();
     SCInst *first = nullptr, *done = nullptr;            // of the program itself, and of its end
