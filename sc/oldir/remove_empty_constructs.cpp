@@ -113,12 +113,10 @@ bool RemoveEmptyLoops(IRCFG* cfg) {
 
 void RemoveEmptyConstructs(Compiler* compiler) {
   IRCFG* cfg = compiler->oldIr;
-  bool changed = RemoveEmptyIfs(cfg);
-  while (RemoveEmptyFunctions(cfg) || RemoveEmptyLoops(cfg)) {   // what is around them may do nothing either now
-    RemoveEmptyIfs(cfg);
-    changed = true;
+  while (RemoveEmptyIfs(cfg) || RemoveEmptyFunctions(cfg) || RemoveEmptyLoops(cfg)) {
+    cfg->CleanUpBlocks();
+    if (compiler->IsSwitchOn(Switch::RemoveDeadCode)) DropUnread(compiler);
   }
-  if (changed) cfg->CleanUpBlocks();
 }
 
 }  // namespace sc
