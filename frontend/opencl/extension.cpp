@@ -124,8 +124,9 @@ void opencl_environment_init() {
     define("true", "1");
     define("false", "0");
   }
+  const bool has_spir_samplers = opt.emit_spir || opt.spir_mode;        // nothing is emitted from preprocessed text
 #define FE_OPENCL_MACRO(name, value) define_constant(name, value);
-#define FE_SAMPLER_MACRO(name, value, spir_value) define_constant(name, opt.emit_spir ? spir_value : value);
+#define FE_SAMPLER_MACRO(name, value, spir_value) define_constant(name, has_spir_samplers ? spir_value : value);
 #define FE_DOUBLE_MACRO(name, value)
 #include "frontend/opencl/environment.def"
 #undef FE_SAMPLER_MACRO

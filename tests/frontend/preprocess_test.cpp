@@ -406,10 +406,9 @@ TEST_F(Preprocess, CommandLineMacros) {
             "100 __OPENCL_C_VERSION__ 100 CL_VERSION_1_2\n");
   EXPECT_EQ(run("__OPENCL_VERSION__ __OPENCL_C_VERSION__ CL_VERSION_1_0 CL_VERSION_1_2").text,
             "120 120 CL_VERSION_1_0 120\n");
-  EXPECT_EQ(run("__OPENCL_VERSION__ __OPENCL_C_VERSION__ CL_VERSION_1_0 CL_VERSION_2_0 __IMAGE_SUPPORT__",
-                {"-P", "--spir", "-D__IMAGE_SUPPORT__=1"})
-                .text,
-            "__spir_opencl_version() 120 100 200 __spir_image_support()\n");
+  EXPECT_EQ(run("__OPENCL_VERSION__ __OPENCL_C_VERSION__ CL_VERSION_1_0 CL_VERSION_2_0 __IMAGE_SUPPORT__ "
+                "CLK_ADDRESS_CLAMP", {"-P", "--spir", "-D__IMAGE_SUPPORT__=1"}).text,
+            "__spir_opencl_version() 120 100 200 __spir_image_support() 4\n");
   std::string list = run("#define f(a, ...) a ## __VA_ARGS__ #a\n#define g(x...) x + x\n", {"--list_macros"}).text;
   EXPECT_NE(list.find("#define f(a,...) a##__VA_ARGS__ #a\n#define g(x...) x + x\n"), std::string::npos);
   EXPECT_EQ(list.find("__DATE__"), std::string::npos);
