@@ -244,7 +244,10 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
     warning_at(msg_prototype_lost, name.position, found);
     return {found, false};
   }
-  if (opt.svr4_mode) {
+  // Microsoft's C takes long f(int) for int f(int).
+  const bool is_tolerated = opt.microsoft_mode && !is_cplusplus() && has_same_params &&
+                            interchangeable_types(before->return_type, now->return_type);
+  if (opt.svr4_mode || is_tolerated) {
     warning_at(msg_not_compatible_with_previous_decl, name.position, found);
     if (!is_definition) state.declared_type = routine->type;
     return {found, false};

@@ -213,6 +213,8 @@ TEST(Declarations, TypesAndNames) {
       {"void f(struct T *p);", "1:234w"},
       {"struct S; void f(void) { struct S s; struct S *p; }", "1:70 1:180w"},
       {"int;\nstatic int f(void) { return 1; } int x y;", "1:64w 2:2325 2:65 2:180w"},
+      {"int f(int); long f(int n) { return n; }", "1:150w", {"--opencl=0", "--microsoft"}},
+      {"static int x; void f(void) { extern int x; x = 1; } int g(void) { return x; }", "", {"--opencl=0"}},
   });
 }
 
