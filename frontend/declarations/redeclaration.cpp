@@ -148,6 +148,21 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
   return result;
 }
 
+// Another block said what it is. The C of System V and Microsoft's pass over a difference that no call can notice.
+static bool is_tolerated_use(const symbol* earlier, il_type* known, il_type* type, bool is_routine) {
+  if (is_cplusplus()) return false;
+  known = skip_typerefs(known);
+  type = skip_typerefs(type);
+  const bool in_svr4_function = opt.svr4_mode && scopes.function_scope_index >= 0;
+  if (!is_routine)
+    return in_svr4_function && known->kind == tk_array && type->kind == tk_array &&
+           f_types_are_compatible(known->element_type, type->element_type, cf_accept_error);
+  const bool is_hidden = !earlier || earlier->scope_number != scopes.stack[0].number;
+  return (opt.microsoft_mode || (in_svr4_function && is_hidden)) &&
+         interchangeable_types(known->return_type, type->return_type) &&
+         equivalent_param_type_lists(known, type, 0, nullptr);
+}
+
 symbol* find_or_enter_extern_symbol(locator& name, il_type*& type, bool is_routine, source_corresp*& entity) {
   traced t(4, "create_external_symbol_for_linked_entity");
   entity = nullptr;
@@ -159,6 +174,11 @@ symbol* find_or_enter_extern_symbol(locator& name, il_type*& type, bool is_routi
     if (shared->kind != kind ||
         !f_types_are_compatible(known, type, is_routine ? cf_accept_error : cf_accept_error | cf_typeof_and_bounds)) {
       symbol* named = static_cast<source_corresp*>(shared->extern_descr->entity)->symbol;
+      if (shared->kind == kind && is_tolerated_use(named, known, type, is_routine)) {
+        warning_at(msg_decl_incompatible_with_previous_use, name.position, named ? named : shared);
+        entity = static_cast<source_corresp*>(shared->extern_descr->entity);
+        return shared;
+      }
       soft_error_at(msg_decl_incompatible_with_previous_use, name.position, named ? named : shared);
       // What a block says wrongly isn't held against the file's own declaration.
       if (shared->kind == kind && !is_routine) known = scopes.function_scope_index < 0 ? type : error_type();

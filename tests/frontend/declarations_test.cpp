@@ -214,6 +214,8 @@ TEST(Declarations, TypesAndNames) {
       {"struct S; void f(void) { struct S s; struct S *p; }", "1:70 1:180w"},
       {"int;\nstatic int f(void) { return 1; } int x y;", "1:64w 2:2325 2:65 2:180w"},
       {"int f(int); long f(int n) { return n; }", "1:150w", {"--opencl=0", "--microsoft"}},
+      {"int g(void) { int f(int); return f(1); }\nlong f(int n) { return n; } int h(void) { char f(int); return f(1); }",
+       "2:162w 2:162", {"--opencl=0", "--microsoft"}},
       {"static int x; void f(void) { extern int x; x = 1; } int g(void) { return x; }", "", {"--opencl=0"}},
   });
 }
