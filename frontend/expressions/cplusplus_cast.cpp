@@ -265,9 +265,14 @@ void cast_value(cast c, operand& op) {
     if (prep_initializer_operand(op, c.type, msg_bad_type_conversion, co_cast)) convert_operand_to_type(op, c.type, false);
     return;
   }
+  user_conversion_info implied{};      // static_cast<char *>("a"), for char *p = "a" is fine
+  const bool drops_literal_const = c.op == tok_static_cast && is_pointer_type(c.type) &&
+                                   find_conversion(op, c.type, co_initialization, implied) &&
+                                   implied.standard.drops_literal_const;
   convert_operand_value(op);
   if (op.kind == ok_error) return;
   if (c.op != tok_reinterpret_cast) c.type = pointer_to_part(c.type, op.type);
+  if (drops_literal_const) return convert_operand_to_type(op, c.type, false);
   if (c.op != tok_const_cast && drops_qualifiers(op.type, c.type))
     return error_on_operand(msg_cast_drops_qualifiers, op, name_of(c));
   if (c.op == tok_const_cast) {

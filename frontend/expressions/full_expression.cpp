@@ -183,7 +183,7 @@ il_expr_node* scan_integer_expression() {
   full_expr_context context(ek_normal);
   operand op;
   scan_condition(declared, op);
-  convert_object_to_builtin(op, 'D');
+  convert_object_to_builtin(op, 'S');
   convert_operand_value(op);
   if ((op.kind != ok_error && is_scoped_enum_type(op.type)) || require_integral_operand(op)) {
     if (opt.source_dialect == dialect_old_c) convert_operand_to_type(op, integer_type(ik_int));

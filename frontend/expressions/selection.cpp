@@ -344,9 +344,9 @@ static il_type* scan_destroyed_type(il_type* object) {
     }
   }
   join_name();
-  locator name = lex.curr_token_locator;
+  locator name;
   const source_position at = lex.curr_token_position;
-  if (!required_token(tok_identifier, msg_exp_identifier) || name.is_error || is_error_type(object)) return nullptr;
+  if (!required_name(name, msg_exp_identifier) || name.is_error || is_error_type(object)) return nullptr;
   if (name.is_qualified && !name.is_bare_template_id)    // that is p->N::S::~S()
     return error_in_expr_at(msg_qualified_name_not_allowed, at), nullptr;
   if (is_class_type(object) && object->symbol->header == name.header) return object;
@@ -472,9 +472,8 @@ void select_member(operand& op, bool through_pointer, field_check* check) {
   il_type* class_type = type_to_search(op, through_pointer);
   if (is_cplusplus()) join_member_name(class_type);
   source_position end = lex.curr_token_end_position, name_position = lex.curr_token_position;
-  locator name = lex.curr_token_locator;
-  if (!required_token(tok_identifier, is_cplusplus() ? msg_exp_member_name : msg_exp_field_name) || !class_type ||
-      name.is_error)
+  locator name;
+  if (!required_name(name, is_cplusplus() ? msg_exp_member_name : msg_exp_field_name) || !class_type || name.is_error)
     return convert_operand_to_error(op);
   if (is_cplusplus() && !name.is_qualified) class_qualified_id_lookup(name, class_type);
   symbol* member = is_cplusplus() ? name.symbol : find_member(class_type, name.header);

@@ -255,6 +255,13 @@ bool required_token(token_kind kind, message_id missing) {
   return true;
 }
 
+bool required_name(locator& name, message_id missing) {
+  name = lex.curr_token_locator;
+  if (match_token(tok_identifier)) return true;
+  required_token(tok_identifier, missing);
+  return false;
+}
+
 void required_rparen_behind_value() {
   if (match_token(tok_rparen)) return;
   error_here(msg_exp_rparen);

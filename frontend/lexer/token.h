@@ -127,6 +127,7 @@ bool match_token(token_kind kind);                       // skips it when it is 
 bool required_token(token_kind kind,
                     message_id missing);  // or else reports it, recovers, and is true when it came after all
 bool required_token_no_advance(token_kind kind, message_id missing);
+bool required_name(locator& name, message_id missing);   // false: none stood here; it's reported, the next one skipped
 
 // Skipping after an error.
 inline uint8_t& stop_count(token_kind kind) { return lex.stop_tokens.back().counts[kind]; }
@@ -134,7 +135,7 @@ inline void push_stop_token_set() { lex.stop_tokens.emplace_back(); }
 inline void pop_stop_token_set() { lex.stop_tokens.pop_back(); }
 void flush_tokens(bool warn = true);
 void flush_tokens_with_stop_tokens(const stop_token_set& stop, bool warn);
-void required_rparen_behind_value();                    // skips more values: int i(1, 2);
+void required_rparen_behind_value();                    // skips more values: int i(1, 2); if (a b) { }
 void flush_until_matching_token();                       // from an opening bracket to its partner
 
 // Token caches.

@@ -51,7 +51,9 @@ const char* signature_of(const signature_row& row, bool is_binary) {
   return is_binary ? row.binary : row.unary;
 }
 
+// Scoped enumerations are no numbers: they are only compared with their like, or chosen from by switch ('S').
 bool type_in_builtin_category(il_type* type, char letter) {
+  if (is_scoped_enum_type(type)) return letter == 'S' || (letter == 'E' && opt.enum_overloading);
   il_type* pointee = is_pointer_type(type) ? skip_typerefs(type)->pointed_type : nullptr;
   switch (letter) {
     case 'A': return is_arithmetic_type(type);
@@ -59,7 +61,7 @@ bool type_in_builtin_category(il_type* type, char letter) {
     case 'I': case 'i': return is_integral_type(type);
     case 'V': return is_vector_type(type);
     case 'W': return is_vector_type(type) && is_integral_type(skip_typerefs(type)->element_type);
-    case 'D': return is_integral_type(type);
+    case 'D': case 'S': return is_integral_type(type);
     case 'B': return is_arithmetic_type(type) || pointee || skip_typerefs(type)->kind == tk_ptr_to_member;
     case 'E': return opt.enum_overloading && is_enum_type(type);
     case 'P': return pointee;

@@ -30,7 +30,7 @@ il_expr_node* scan_condition(bool is_switch = false) {
   ++stop_count(tok_rparen);
   il_expr_node* condition = is_switch ? scan_integer_expression() : scan_boolean_controlling_expression();
   --stop_count(tok_rparen);
-  required_token(tok_rparen, msg_exp_rparen);
+  required_rparen_behind_value();
   curr_construct().condition_is_true = !is_switch && condition_is_known_true(condition);
   return condition;
 }
@@ -205,7 +205,7 @@ void for_statement(int32_t unroll_factor) {
     statements.reach = saved;
   }
   --stop_count(tok_rparen);
-  required_token(tok_rparen, msg_exp_rparen);
+  required_rparen_behind_value();
   scan_loop_body(reach);
   close_loop();
 }

@@ -46,8 +46,7 @@ void alias_template_declaration(template_params&& params, token_cache tokens) {
   {
     token_replay replay(tokens);
     get_token();
-    name = lex.curr_token_locator;
-    if (!required_token(tok_identifier, msg_exp_identifier)) return;
+    if (!required_name(name, msg_exp_identifier)) return;
     if (lex.curr_token == tok_lt) return error_at(msg_template_id_not_allowed, name.position);
     if (!required_token(tok_assign, msg_exp_assign)) return;
     for (token_kind before = tok_assign; lex.curr_token != tok_semicolon && lex.curr_token != tok_end_of_source;) {

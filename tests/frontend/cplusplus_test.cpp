@@ -31,6 +31,9 @@ TEST(CPlusPlus, Enumerations) {
           E l = E::c;
           int m(E e) { return e ? 1 : 2; })",
        "4:146 5:2142 6:146 7:20 8:135 9:714"},
+      {R"(enum class E { a, b }; E operator|(E, E); bool operator!(E); E &operator&=(E &, E); struct S { operator E() const; };
+          E f(E e, S s) { e &= E::a | e | s; switch (s) { case E::a: return !e ? E::a : e; case E::b: ; } return s == e ? s : E::b; })",
+       ""},
       {R"(enum A { a = 1ULL << 40 }; enum B { b = 1ULL << 63 }; char t[-a < 0 && -b > 0 ? 1 : -1];)", ""},
       {R"(enum C { r, g, b }; enum D { d = (enum C)-1, e }; typedef char t[sizeof(D) == 8 && e == 0x100000000 ? 1 : -1];)", ""},
       {"int v; enum class E { a = v, b }; int i = (int)E::b;", "1:28"},
@@ -1001,7 +1004,7 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
   std::vector<Case> cases = {
       {R"(struct A { int a; void f(); }; struct B { int b; }; struct C : A, B { int c; }; struct V : virtual A {};
           int C::*p = &A::a; int C::*q = &B::b; void (C::*r)() = &C::f; const int A::*s = &A::a; int A::*n = 0;
-          int B::*t = static_cast<int B::*>(&C::b); bool u = &C::a, v = &C::a == &A::a, w = n != 0;
+          int B::*t = static_cast<int B::*>(&C::b); bool u = &C::a, v = &C::a == &A::a, w = n != 0; char *z = static_cast<char *>("a");
           int A::*x = &C::c;
           int V::*y = &A::a;
           void f(B *b, B &r, C c, V v, A *a, bool k) {
