@@ -1,6 +1,7 @@
 // The file scope, and the text from start to end: types, what is declared, variables with their values, functions.
 #include <cstring>
 #include <set>
+#include <type_traits>
 
 #include "frontend/base/host_file.h"
 #include "frontend/base/job.h"
@@ -117,6 +118,10 @@ template <class Entity> void c_gen_state::put_linker_words(const Entity& entity,
   if (entity.is_dllimport) words += "dllimport ";
   if (entity.is_dllexport) words += "dllexport ";
   if (may_be_repeated && entity.storage_class != sc_static) words += "selectany ";
+  if constexpr (std::is_same_v<Entity, il_routine>) {
+    if (entity.is_noalias) words += "noalias ";
+    if (entity.is_restrict_result) words += "restrict ";
+  }
   if (!words.empty()) put_str("__declspec( " + words + ") ");
   constexpr const char* kVisibilities[] = {"", "hidden", "protected", "internal", "default"};
   if (entity.visibility)

@@ -112,6 +112,8 @@ struct il_routine : source_corresp {
   bool is_nothrow : 1;
   bool is_noinline : 1;
   bool is_naked : 1;
+  bool is_noalias : 1;               // Microsoft's "noalias" and "restrict", for whoever compiles the C text
+  bool is_restrict_result : 1;
 
   bool is_constructor_attr : 1;      // the attributes "constructor" to "always_inline"
   bool is_destructor_attr : 1;
