@@ -351,6 +351,10 @@ void linkage_declaration() {
   const il_constant& language = lex.curr_token_constant;
   const std::string text = language.string_text ? language.string_text : "";
   scope_stack_entry& scope = scopes.stack[scopes.decl_scope_index];
+  if (scope.kind == sck_function_prototype) {              // among the parameters of "f(a) int a; { }"
+    error_here(msg_linkage_specifier_not_allowed);
+    return skip_declaration();
+  }
   const linkage_kind saved = scope.default_linkage;
   const bool was_given = scope.linkage_is_given;
   scope.linkage_is_given = true;
