@@ -667,8 +667,9 @@ void IRTranslator::FinishStage() {
       for (uint8_t& channel : made->As<SCInstExport>()->channels) channel = 1;
       return;
     }
-    if (info->paramExportCount || compiler->IsSwitchOn(Switch::NoDummyExports)) return;
-    // The hardware waits for one. The direct route gives it a value.
+    // The hardware waits for one, unless the record says that there is none. With parameters in memory it can't say so.
+    if (info->paramExportCount || (compiler->IsSwitchOn(Switch::NoDummyExports) && !info->UsesParamSlots())) return;
+    // The direct route gives it a value.
     constexpr uint32_t kOne = 0x3F800000;
     const bool isDirect = ir->flags & IRCFG::Variables;
     const uint32_t value = isDirect ? kOne : 0;
