@@ -31,6 +31,7 @@ TEST(CPlusPlus, Enumerations) {
           E l = E::c;
           int m(E e) { return e ? 1 : 2; })",
        "4:146 5:2142 6:146 7:20 8:135 9:714"},
+      {"enum E : short { e = sizeof(E) }; char t[e == 2 ? 1 : -1];", ""},
       {R"(enum class E { a, b }; E operator|(E, E); bool operator!(E); E &operator&=(E &, E); struct S { operator E() const; };
           E f(E e, S s) { e &= E::a | e | s; switch (s) { case E::a: return !e ? E::a : e; case E::b: ; } return s == e ? s : E::b; })",
        ""},
