@@ -244,9 +244,9 @@ class Walk {
         (!modifiable_ || reader_->row().srcType != SCTypeFloat || def->GetSrcExtend(k) || read.extend))
       return false;
     if (subloc + read.size > source.size) {   // more than was there: it was extended
-      uint32_t extend = def->GetSrcExtend(k);
-      if (!extend || !modifiable_ || subloc || (read.extend && read.extend != extend && extend != 1) ||
-          reader_->MixesFloats())
+      const uint32_t extend = def->GetSrcExtend(k),
+                     again = read.extend ? read.extend : reader_->SrcNeedsExtensionWith(index_, false, read.size);
+      if (!extend || !modifiable_ || subloc || (again && again != extend && extend != 1) || reader_->MixesFloats())
         return false;
       read.size = source.size;
       read.extend = extend;

@@ -61,15 +61,19 @@ void ExpandShift(Expander& e, SCInst* inst) {
 
 void ExpandNarrowProduct(Expander& e, SCInst* inst) {
   if (e.target->HasHardwareOpcode(inst->opcode, false)) return;
+  const bool isSigned = inst->row().srcType == SCTypeSigned;
+  for (uint32_t i : {0, 1})                                  // 16 bits of a signed byte
+    if (!isSigned && inst->src(i).size == 1 && inst->GetSrcExtend(i) == 2)
+      inst->SetSrcFull(i, e.list.Append(V_MOV_B32, VectorTemp(), SrcOf(inst, i))->GetDst(), 0, 2);
   SCInst* product = e.list.Append(OtherOf(kProducts, inst->opcode), To(inst), SrcOf(inst, 0), SrcOf(inst, 1),
                                   Set(&SCInstVectorAlu::clamp, inst->AsVectorAlu()->clamp));
   if (inst->GetSrcCount() > 2) product->CopySrcFrom(2, 2, inst);
-  const bool isSigned = inst->row().srcType == SCTypeSigned;
   for (uint32_t i : {0, 1}) {
     if (!isSigned && IsLowHalf(product->src(i))) continue;
     if (!product->GetSrc(i)->IsImm()) {
-      if (product->src(i).size > 2) product->SetSrcSize(i, 2);
-      product->SetSrcExtend(i, isSigned ? 2 : 1);
+      const bool isByte = product->src(i).size == 1;         // it has been extended itself
+      if (!isByte) product->SetSrcSize(i, 2);
+      product->SetSrcExtend(i, isByte && product->GetSrcExtend(i) != 2 ? 1 : isSigned ? 2 : 1);
       continue;
     }
     const uint32_t value = product->GetSrc(i)->immLow;

@@ -55,6 +55,8 @@ class Steps {
     if (number->GetSrc(0)->IsImm()) {
       const uint32_t value = number->GetSrc(0)->immLow << unused;
       number->SetSrcImm(0, isSigned ? uint32_t(int32_t(value) >> unused) : value >> unused);
+    } else if (number->src(0).size < bytes) {                // it has been extended itself
+      if (number->GetSrcExtend(0) == 2 && !isSigned) return Do(op::V_MOV_B32, Part(number, 0, bytes));
     } else {
       if (number->src(0).size > bytes) number->SetSrcSize(0, bytes);
       number->SetSrcExtend(0, isSigned ? 2 : 0);
