@@ -20,9 +20,9 @@ namespace {
 
 constexpr uint32_t kPartsFollow = 249, kLanesFollow = 250;   // in the first source's field
 
-// The part of a register, as SDWA words name it.
+// The part of a register, as SDWA words name it. There is none of 24 bits: factors of that size take the whole.
 uint32_t PartCode(uint32_t size, uint32_t byte) {
-  return size >= 4 ? 6 : size == 1 ? byte % 4 : 4 + (byte >> 1 & 1);
+  return size > 2 ? 6 : size == 1 ? byte % 4 : 4 + (byte >> 1 & 1);
 }
 
 uint32_t UpperHalf(const SCInst* inst, uint32_t i) {
