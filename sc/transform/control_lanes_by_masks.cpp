@@ -228,7 +228,9 @@ class LaneControl {
       if (last) entry->InsertAfter(last, exec_); else entry->Prepend(exec_);
       last = exec_;
     }
+    const SCInst* given = exec_;
     if (compiler_->stage() == SCStagePS) FillQuads();
+    if (last == given) last = exec_;                     // whole quads take part in the copies
     for (SCInst* input : inputs) {
       SCOperand* value = input->GetDst();
       const bool isVector = value && value->kind == kind::Vgpr && cfg_->pipelineFlags & SCCFG::HasCalls;
