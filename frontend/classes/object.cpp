@@ -29,6 +29,7 @@
 #include "frontend/symbols/reference.h"
 #include "frontend/templates/template_info.h"
 #include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
 
@@ -332,7 +333,7 @@ void check_elided_copy(const operand& value, il_type* type, bool is_explicit) {
   if (made && made->kind == dik_constructor && is_copy_constructor(made->constructor, class_type, nullptr, true, false))
     return;                                              // it was copied
   symbol *chosen = nullptr, *takes_objects = nullptr, *explicit_one = nullptr;
-  bool has_templates = false;
+  bool has_templates = false, is_ambiguous = false;      // S(const S &, int = 0) and S(const S &, char = 0)
   for (symbol* s : overloads_of(members_of(class_type).constructors)) {
     if (s->kind == sk_function_template) {
       const il_param_type* first = s->template_supplement->pattern->routine_supplement->param_types;
@@ -343,17 +344,21 @@ void check_elided_copy(const operand& value, il_type* type, bool is_explicit) {
     }
     type_qualifier_set qualifiers = 0;
     if (!is_copy_constructor(s->routine, class_type, &qualifiers, true, false)) continue;
-    const il_type* first = skip_typerefs(s->routine->type)->routine_supplement->param_types->type;
-    const bool moves = is_rvalue_reference_type(first);
+    const auto first_type = [](const symbol* c) {
+      return skip_typerefs(c->routine->type)->routine_supplement->param_types->type;
+    };
+    const bool moves = is_rvalue_reference_type(first_type(s));
     if (s->routine->is_explicit_ctor && !is_explicit) explicit_one = s;
     else if (!moves && (qualifiers & (tq_const | tq_volatile)) != tq_const) takes_objects = s;
-    else if (!chosen || moves) chosen = s;
+    else if (chosen && f_identical_types(first_type(s), first_type(chosen))) is_ambiguous = true;
+    else if (!chosen || moves) chosen = s, is_ambiguous = false;
   }
   user_conversion_info found;
   if (has_templates && (chosen || !takes_objects || find_constructor_for_temporary(value, type, found)))
     return;                                                // one of them copies it, or may
   const source_position& at = value.start_position;
-  if (chosen && chosen->routine->is_deleted) error_in_expr_at(msg_deleted_elided_copy, at, chosen);
+  if (is_ambiguous) diag_in_expr_at(strict_error_or(sev_error), msg_ambiguous_copy_constructor, at, class_type);
+  else if (chosen && chosen->routine->is_deleted) error_in_expr_at(msg_deleted_elided_copy, at, chosen);
   else if (chosen) check_member_access(chosen, class_type, at, msg_inaccessible_elided_copy);
   else if (takes_objects) diag_in_expr_at(strict_error_or(sev_error), msg_uncallable_elided_copy, at, takes_objects);
   else if (explicit_one) diag_in_expr_at(strict_error_or(sev_error), msg_no_copy_constructor, at, type);

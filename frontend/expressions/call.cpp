@@ -525,12 +525,20 @@ void call_member_function(operand& object, symbol* function, arg_operand_list& a
   set_operand_positions(object, range.start, end);
 }
 
-// void g(N::S s) { void f(int); f(s); } means that f alone. GNU's compiler asks the arguments all the same.
-static bool is_declared_in_block(const symbol* function) {
-  if (opt.gnu_cplusplus_mode || scopes.function_scope_index < 0) return false;
+// void g(N::S s) { void f(int); f(s); } means that f alone. GNU's compiler and one of Microsoft's ask the arguments all
+// the same; early ones of GNU's don't after "using M::f;".
+static bool is_alone_in_block(const symbol* function) {
+  constexpr uint32_t kFirstGnuToAskAfterUsing = 30400;
+  constexpr uint32_t kMicrosoftThatAsks = 1310;
+  if (scopes.function_scope_index < 0 || (opt.microsoft_mode && opt.microsoft_version == kMicrosoftThatAsks)) return false;
+  if (opt.gnu_cplusplus_mode && opt.gnu_version >= kFirstGnuToAskAfterUsing) return false;
   const symbol* visible = visible_symbol(function->header);
-  if (!visible || (visible->kind != sk_routine && visible->kind != sk_overloaded_function)) return false;  // "using"
-  for (int32_t depth = scopes.scope_depth; depth >= scopes.function_scope_index; --depth)
+  if (!visible) return false;
+  bool has_using = false, has_declaration = false;
+  for (const symbol* member : overloads_of(visible))
+    (member->kind == sk_projection || member->kind == sk_namespace_projection ? has_using : has_declaration) = true;
+  const bool counts = opt.gnu_cplusplus_mode ? has_using : has_declaration;
+  for (int32_t depth = scopes.scope_depth; counts && depth >= scopes.function_scope_index; --depth)
     if (scopes.stack[depth].number == visible->scope_number) return true;
   return false;
 }
@@ -545,7 +553,7 @@ static std::vector<symbol*> associated_functions(const operand& callee, const ar
   const bool has_arguments = first && first->has_explicit_args;
   constexpr uint32_t kFirstToAskForTemplateIds = 40400;
   if (has_arguments && opt.gnu_cplusplus_mode && opt.gnu_version < kFirstToAskForTemplateIds) return found;
-  if (named && !callee.is_exact_name && !callee.object && !named->is_class_member && !is_declared_in_block(named))
+  if (named && !callee.is_exact_name && !callee.object && !named->is_class_member && !is_alone_in_block(named))
     add_associated_functions(named->header, arguments, found);
   if (has_arguments)                                     // get<0>(pair)
     for (symbol*& set : found) set = make_function_template_id(set, first->explicit_args);

@@ -187,11 +187,16 @@ void cast_object(cast c, operand& op) {
   // (Base &&)b gives up a part of what has a name.
   if (is_rvalue_reference_type(c.type) && base_class_of_type(op.type, type)) op.is_xvalue = true;
   user_conversion_info found;
-  const bool keeps_bits = c.op == tok_lparen && !find_conversion(op, c.type, co_direct, found) && !found.is_ambiguous;
+  const bool is_for_copies = (own_qualifiers(type) & (tq_const | tq_volatile)) == tq_const;
+  const bool keeps_place = !is_value && !is_for_copies && !is_rvalue_reference_type(c.type);  // (int &)f is f's bits
+  const bool is_conversion = c.op == tok_lparen && find_conversion(op, c.type, co_direct, found) &&
+                             !(found.binds_to_temporary && !found.function && keeps_place);
+  const bool keeps_bits = c.op == tok_lparen && !is_conversion && !found.is_ambiguous;
   if (keeps_bits && is_value && !is_same) return error_on_operand(msg_expr_not_lvalue, op);          // it has no place
   if (c.op == tok_reinterpret_cast || is_same || keeps_bits) {
     if (operand_designates_bit_field(op)) {                // const int & gets a copy
-      const bool may_be_copied = converts && (own_qualifiers(type) & (tq_const | tq_volatile)) == tq_const;
+      const bool may_be_copied = converts && (is_for_copies || is_rvalue_reference_type(c.type));
+      op.is_xvalue |= is_rvalue_reference_type(c.type);
       return may_be_copied ? bind_as_reference(c.type, op) : error_on_operand(msg_address_of_bit_field, op);
     }
     take_object_as(op, type, !is_same);

@@ -517,7 +517,7 @@ static void report_unbound_reference(operand& op, il_type* type) {
   bool is_same_type = f_types_are_compatible(op.type, referenced, cf_accept_error | cf_ignore_qualifiers);
   const message_id m = !is_same_type && is_const_volatile ? msg_bad_const_volatile_reference_init
                        : !is_same_type                ? msg_reference_initializer_type_mismatch
-                       : is_rvalue_reference_type(type) ? msg_rvalue_reference_to_lvalue
+                       : is_rvalue_reference_type(type) && !op.is_xvalue ? msg_rvalue_reference_to_lvalue
                                                         : msg_reference_binding_drops_qualifiers;
   error_on_operand(m, op, type, op.type);
 }
@@ -706,6 +706,8 @@ void apply_conversion(operand& op, il_type* type, const user_conversion_info& fo
     if (op.kind == ok_expression) op.type = op.expr->type = rvalue_type_of(type);        // what was constant, isn't now
     return finish_copy(op, type, found.is_explicit);
   }
+  if (found.base && found.is_explicit && found.base->is_ambiguous)        // else it's told with what it initialises
+    warning_in_expr_at(msg_ambiguous_conversion_direct_base_selected, op.start_position, type);
   if (found.base) convert_to_base(op, found);
   // A scalar becomes an element of the vector first, then the vector is filled with it. A bool doesn't, for true is
   // all ones in a vector.

@@ -99,6 +99,21 @@ TEST(RareMessages, WhereNothingConverts) {
       {"1:20", "struct A { int x; }; A f(int); int f(char); int g() { return f(undefined).x; }"},
       {"1:695", "struct A { A(); A(A &); }; void f(const A &); void g() { f(A()); }", {"--gnu_version=40200"}},
       {"1:695w", "struct A { A(); A(A &); }; A f() { return A(); }", {"--no_g++", "--strict_warnings"}},
+      {"2:293", "struct A { A(); A(const A &, int = 0); A(const A &, char = 0); }; A f();\nA a = f();"},
+      {"3:436", "struct S { int b : 3; const int c : 3; S(); }; S &&f(); int g(int &&);\n"
+                "int i = g(f().b) + g(static_cast<int &&>(f().b)); const int &&j = f().c;\n"
+                "int &&k = f().c;", {"--c++11"}},
+      {"1:429w", "void f(float x) { int &r = x; int &s = (int &)x; s = r; }", {"--anachronisms"}},
+  });
+  // What a block declares hides what the arguments would bring, in some compilers.
+  const char* kBlocks = "namespace N { struct A { }; void f(A); } namespace M { void f(int); } void f(int);\n"
+                        "void g(N::A a) { { void f(int); f(a); }\n{ using M::f; f(a); } }";
+  check_programs({
+      {"2:416", kBlocks, {"--strict"}},
+      {"", kBlocks},
+      {"3:416", kBlocks, {"--gnu_version=30300"}},
+      {"", kBlocks, {"--microsoft", "--microsoft_version=1310"}},
+      {"2:416", kBlocks, {"--microsoft", "--microsoft_version=1400"}},
   });
   // Old compilers choose among functions in their own way.
   check_programs({
@@ -585,7 +600,8 @@ TEST(RareMessages, MicrosoftsOperands) {
           {"2:1000w 2:325", "struct A { virtual void f(int) = 0; };\nstruct B : A { void f(const int); }; B b;",
            {"--microsoft_bugs", "--microsoft_version=1400"}},
           {"1:1203w", "int f() { for (int i = 0; i < 3; ++i) { int i = 3; return i; } return 0; }"},
-          {"1:1755w", "struct A { int a; }; struct B : A { }; struct C : B, A { }; A *f(C *c) { return c; }"},
+          {"1:1755w 2:1755w", "struct A { int a; }; struct B : A { }; struct C : B, A { }; A *f(C *c) { return c; }\n"
+                     "A *g(C *c) { return (A *)c; }"},
           {"1:120", "int *f(int i) { return (i++, 0); } int *g(int i) { return (i++, 1); }"},
           {"", "int f(); void *p = f; const void *q = &f;"},
           {"1:1683w",
