@@ -530,7 +530,8 @@ void call_member_function(operand& object, symbol* function, arg_operand_list& a
 static bool is_alone_in_block(const symbol* function) {
   constexpr uint32_t kFirstGnuToAskAfterUsing = 30400;
   constexpr uint32_t kMicrosoftThatAsks = 1310;
-  if (scopes.function_scope_index < 0 || (opt.microsoft_mode && opt.microsoft_version == kMicrosoftThatAsks)) return false;
+  if (scopes.function_scope_index < 0) return false;
+  if (opt.microsoft_mode && opt.microsoft_version == kMicrosoftThatAsks) return false;
   if (opt.gnu_cplusplus_mode && opt.gnu_version >= kFirstGnuToAskAfterUsing) return false;
   const symbol* visible = visible_symbol(function->header);
   if (!visible) return false;

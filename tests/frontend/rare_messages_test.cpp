@@ -120,6 +120,8 @@ TEST(RareMessages, WhereNothingConverts) {
       {"", "enum E { e }; struct S { S(int); }; int operator+(E, S); int i = e + 1;", {"--gnu_version=30400"}},
       {"", "struct A { A(); A(const A &); template<class T> A(T &) { T::fail(); } }; void f(A &a) { A b(a); }",
        {"--microsoft", "--microsoft_bugs", "--no_warnings"}},
+      {"", "struct A { A(); A(const A &); template<class T> A(T &) { T::fail(); } }; void f(A &a) { A b(a); }",
+       {"--microsoft", "--microsoft_bugs", "--microsoft_version=1300"}},
       {"2:464w", "struct S { }; void f(S &); void g() { f(S());\nS &r = S(); }", {"--microsoft"}},
       {"", "void f(void *), f(int); void g() { f(\"a\"); }", {"--microsoft"}},
       {"", "void f(int), f(short); void g() { f(1L); }", {"--microsoft", "--microsoft_bugs"}},
