@@ -306,14 +306,27 @@ void SCRegisterAllocator::FindCrossings(Class& c) {
 
 // ---- Behind
 
+// Whose value this is a copy of. A lane keeps what was last written there.
+static SCInst* OriginOf(const SCInst* copy) {
+  if (copy->opcode == MERGE) return copy->GetSrcDefInst(0);
+  if (copy->opcode != V_READLANE_B32) return nullptr;
+  for (const SCInst* write = copy->GetPrevInst(); write; write = write->GetPrevInst())
+    if (write->opcode == V_WRITELANE_B32 && write->GetDst()->reg == copy->GetSrc(0)->reg &&
+        write->GetSrc(1)->immLow == copy->GetSrc(1)->immLow)
+      return write->GetSrcDefInst(0);
+  return nullptr;
+}
+
 // Functions may have had to store values, and didn't; or another program of the same compile had to. Then the hardware
 // doesn't even tell where private memory is.
 void SCRegisterAllocator::DropScratchSetUp() {
   SCInst* offset = cfg_->known.scratchOffset;
   if (!offset || callsClient_ || cfg_->GetScratchDwords() || mostSpillPlaces_) return;
-  // A copy reads the input, or a lane that keeps it.
-  SCInst* source = offset->opcode == MERGE ? offset->GetSrcDefInst(0) : nullptr;
-  for (SCInst* setUp : {cfg_->known.scratchResource, offset, source, offsetInput_}) {
+  Vector<SCInst*> setUps(compiler_->passArena());
+  setUps.PushBack(cfg_->known.scratchResource);
+  for (SCInst* copy = offset; copy; copy = OriginOf(copy)) setUps.PushBack(copy);
+  setUps.PushBack(offsetInput_);
+  for (SCInst* setUp : setUps) {
     if (!setUp || !setUp->IsLive()) continue;
     for (SCInst* inst : cfg_->GetMainEntryBlock()->insts)
       for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)

@@ -384,6 +384,45 @@ TEST(Pressure, TooFewRegisters) {
   }
 }
 
+// Nothing comes to private memory, so nobody must know where it is. While registers were sought, that had been saved in
+// one lane, and then in another one.
+TEST(Pressure, PrivateMemoryThatNobodyNeeds) {
+  const std::string text = R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_cb cb1[10]
+dcl_raw_uav_id(10)
+dcl_literal l0, 16, 0, 0, 0
+mov r1, vAbsTidFlat.x
+ior r2, cb1[8].x, cb1[5].x
+iadd r3.xyz_, cb1[6].x, cb1[7].x
+iadd r3.___w, cb1[9].x, cb1[8].x
+iadd r4, cb1[4].x, cb1[8].x
+call 1
+imad r0.x, vAbsTidFlat.x, l0.x, cb1[0].x
+uav_raw_store_id(10) mem0, r0.x, r1
+endmain
+func 1
+  if_logicalz r1.x
+    i64sub r1.__zw, r3.xyzw, r4.xxxx
+    sad r1._yzw, r2.yxxy, r1.wwww, r3.xxxw
+  endif
+ret
+endfunc
+end
+)";
+  sctest::NamedSwitches direct;
+  ASSERT_TRUE(direct.TurnOn("DirectRoute"));
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
+    GpuKernel kernel(family, text, "-O2 -fsc-keep-calls -limit-vector-registers=16 -limit-scalar-registers=24", direct,
+                     nullptr, 8000);
+    std::vector<Argument> arguments = {Argument("u32[256]:0")};
+    for (uint32_t i = 1; i < 10; ++i) arguments.push_back(Argument("u32:" + Number(1 + i)));
+    kernel.run(arguments, {64, 1, 1}, {64, 1, 1});
+    const uint32_t* words = reinterpret_cast<const uint32_t*>(arguments[0].data.get());
+    EXPECT_EQ((std::vector<uint32_t>{0, 29, 29, 33, 1}), std::vector<uint32_t>(words, words + 5)) << kFamilies[family - 1];
+  }
+}
+
 // A store of four dwords needs more than four registers. The client is told so, and its next compile has its own limit.
 TEST(Pressure, TheNextCompileIsRight) {
   const IlTranslation il(Program("dcl_literal l9, 4, 0, 0, 0\nmov r3, r0.x\nuav_raw_store_id(0) mem0, cb1[0].x, r3\n"));
