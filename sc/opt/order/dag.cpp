@@ -312,8 +312,9 @@ void SCBlockDAGInfo::Kill(SCInstDAGNode* node) {
 void SCBlockDAGInfo::Export(SCInstDAGNode* node) {
   Read(Outputs, node, kind::Any, SCDAGEdgeKind::Order);
   const SCOperand* target = node->inst->GetDst();
-  if (target && target->kind == kind::PositionTarget) positions_.PushBack(node);
-  if (target && target->kind == kind::ParamTarget)
+  const bool dropsPixels = node->inst->srcs().size() > 4;        // for all exports behind it
+  if (dropsPixels || (target && target->kind == kind::PositionTarget)) positions_.PushBack(node);
+  else if (target)
     for (SCInstDAGNode* position : positions_) AddEdge(position, node, kind::Any, SCDAGEdgeKind::Order);
 }
 

@@ -160,7 +160,7 @@ class SCBlockDAGInfo {
   Vector<uint8_t> lastKinds_;    // … of the edges to that one
   Vector<uint32_t> ends_;        // nodes since the last fixed one that may lead nowhere yet
   Vector<SCInstDAGNode*> scalarLoads_;   // since VCC was written; only where branches need that
-  Vector<SCInstDAGNode*> positions_;     // exports of them
+  Vector<SCInstDAGNode*> positions_;     // exports that come before others
   SCInstDAGNode* fixed_ = nullptr;       // the last one that nothing passes
   uint32_t stamp_ = 0;
   bool hasRegisters_;
