@@ -95,8 +95,11 @@ bool ExpansionInfo::ExpandHullDeclaration() {
 //
 //     mov r0.x, vOutputControlPointID.x
 //     mov o1, vicp[r0.x][1]
+//
+// Or they have no phase that would change one.
 bool ExpansionInfo::PassesPoints() {
-  if (compiler->stage() != SCStageHS || !compiler->IsSwitchOn(Switch::HsFindPassThrough)) return false;
+  if (compiler->stage() != SCStageHS) return false;
+  bool finds = compiler->IsSwitchOn(Switch::HsFindPassThrough);
   constexpr uint32_t kSelects = 0x7777, kCodes = 0xFF;
   Vector<uint32_t> ids(compiler->passArena());             // channels of registers that hold the lane's number: 4 · register + channel
   auto isId = [&ids](const ILOperand& source, uint32_t c) {
@@ -115,7 +118,7 @@ bool ExpansionInfo::PassesPoints() {
     if (next.opcode == IL_dcl_num_icp || next.opcode == IL_dcl_num_ocp)
       points[next.opcode == IL_dcl_num_ocp] = next.data[0];
     if (next.opcode == IL_dcl_output && to.type == reg::vpc && compiler->IsSwitchOn(Switch::HsNoPassThrough))
-      return false;
+      finds = false;
     if (next.opcode == IL_hs_cp_phase) isInPhase = hasPhase = true;
     else if (next.opcode == IL_endphase) isInPhase = false;
     else if (isInPhase && !HasProperty(next.opcode, DECLARATION)) {
@@ -137,7 +140,7 @@ bool ExpansionInfo::PassesPoints() {
       }
     }
   }
-  return hasPhase && points[0] == points[1];
+  return (finds || !hasPhase) && points[0] == points[1];
 }
 
 // ---- Addresses
@@ -430,10 +433,26 @@ void ExpansionInfo::CopyOffChip(VRegInfo* from, uint32_t registers, bool areCons
 void ExpansionInfo::CopyPatchOffChip(const IRSource& patch, const IRSource& point) {
   using C = PatchConstant;
   const IRCFG::Hull& hull = cfg->hull;
-  CopyOffChip(AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::PointStart))},
-                                {patch, PatchConstantOf(uint32_t(C::PatchStride))},
-                                {point, PatchConstantOf(uint32_t(C::PointStride))}}),
-              hull.passesPoints ? hull.passedRegisters : hull.pointRegisters, false);
+  const IRSource stride = PatchConstantOf(uint32_t(C::PointStride));
+  VRegInfo* from = AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::PointStart))},
+                                     {patch, PatchConstantOf(uint32_t(C::PatchStride))},
+                                     {point, stride}});
+  if (hull.passesPoints && !hull.passedRegisters) {
+    // Only the driver knows how many registers a vertex has.
+    VRegInfo *left = NewTemp(), *hasOne = NewTemp();
+    FlushQueuedInsts(false);
+    Emit(IrMovFloat, left, kWriteX, {stride});
+    OpenLoop();
+    Emit(IrSetGEInt, hasOne, kWriteX, {IRSource(left, kSwizzleX), IRSource::Int(kRegisterBytes)});
+    OpenIf(IRSource(hasOne), true);
+    ExpandBreak();
+    CloseIf();
+    CopyOffChip(from, 1, false);
+    Emit(IrAddInt, left, kWriteX, {IRSource(left, kSwizzleX), IRSource::Int(-int32_t(kRegisterBytes))});
+    CloseLoop();
+  } else {
+    CopyOffChip(from, hull.passesPoints ? hull.passedRegisters : hull.pointRegisters, false);
+  }
   OpenIf(point, true);
   CopyOffChip(AddressOf(false, {{IRSource::Int(1), PatchConstantOf(uint32_t(C::ConstantStart))},
                                 {patch, PatchConstantOf(uint32_t(C::ConstantStride))}}),
