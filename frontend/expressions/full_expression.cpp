@@ -6,6 +6,7 @@
 
 #include "frontend/base/settings.h"
 #include "frontend/classes/object.h"
+#include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/expressions/extension.h"
 #include "frontend/il/alloc.h"
@@ -68,10 +69,11 @@ void scan_integral_constant_expression(il_constant& constant, bool is_case_label
 }
 
 // constant-expression: assignment-expression
-void scan_member_constant_expression(il_type* type, il_constant& constant) {
+void scan_member_constant_expression(il_type*& type, il_constant& constant, il_type** deduced) {
   full_expr_context context(opt.gnu_cplusplus_mode || opt.microsoft_mode ? ek_constant : ek_integral_constant);
   operand op;
   scan_assignment_expr(op);
+  if (deduced) type = deduce_auto_type(type, op, *deduced);
   prep_initializer_operand(op, type, msg_bad_initializer_type);
   take_constant_value(op, constant);
 }

@@ -8,7 +8,8 @@ namespace fe {
 
 // Constants. `constant` gets the value and its type.
 void scan_integral_constant_expression(il_constant& constant, bool is_case_label = false);
-void scan_member_constant_expression(il_type* type, il_constant& constant);    // static const int n = 3;
+// static const int n = 3; `deduced`: "type" has an "auto", which becomes the value's type.
+void scan_member_constant_expression(il_type*& type, il_constant& constant, il_type** deduced = nullptr);
 
 // The bound of an array that need not be constant. Null: it is, and stands in `constant`.
 il_expr_node* scan_nonconstant_dimension_expression(il_constant& constant);

@@ -138,8 +138,9 @@ void make_conditional_operand(operand& condition, operand& second, operand& thir
     return opencl_vector_select(condition, second, third, result);
   bool is_not_ice = condition.is_not_ice || second.is_not_ice || third.is_not_ice;
   bool is_runtime_value = condition.is_runtime_value || second.is_runtime_value || third.is_runtime_value;
+  const bool asks_for_object = is_object && exprs.expr_stack_top->in_typeof_operand;  // decltype(1 ? x : x) is int &
   const operand* arm;
-  if (!is_error_type(type) && select_arm(condition, second, third, arm)) {
+  if (!is_error_type(type) && !asks_for_object && select_arm(condition, second, third, arm)) {
     operand selected = *arm;
     result = selected;
     result.references = nullptr;

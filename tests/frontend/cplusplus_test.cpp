@@ -920,6 +920,8 @@ TEST(CPlusPlus, DeducedTypes) {
           template <class T> auto B<T>::f() -> T { return t; }
           template <class T> template <class V> auto B<T>::g(V v) -> decltype(v) { return v; } int h = B<int>().f() + B<char>::g(1);
           void r1(auto (*)(int) -> char); void (*r2)(char (*)(int)) = r1; template <auto (*)(int) -> int> struct R; R<f> *r3;
+          template <class V> struct M { static const auto k = V(3), l = V(4); }; char k3[M<char>::k + (sizeof(M<char>::l) == 1) - 3];
+          decltype(1 ? o : o) chosen = o; decltype(1 ? o : 2) value; extern int &chosen; extern int value;
           )", "9:139 13:255 19:146 20:1601 23:396"},
       {R"(auto a;
           auto b = 1, c = 2.0;
@@ -933,7 +935,8 @@ TEST(CPlusPlus, DeducedTypes) {
           struct S { auto m; };
           int j() -> int;
           auto *k() -> int;
-          auto int l = 1;)", "1:1596 2:1597 3:1592 4:1591 5:1829 6:1601 7:1601 8:1589 9:1590 10:1601 11:1826 12:1828 13:84"},
+          auto int l = 1;
+          struct M { static const auto m; static auto n = 1; static const auto *const p = "p"; };)", "1:1596 2:1597 3:1592 4:1591 5:1829 6:1601 7:1601 8:1589 9:1590 10:1601 11:1826 12:1828 13:84 14:1596 14:1595 14:1594"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++11", "--no_warnings"};
   check(cases);
