@@ -314,10 +314,13 @@ void c_gen_state::put_assignments(const std::string& object, const il_type* type
     case dik_zero: return put_zero_fill(object, end);
     case dik_constant: case dik_nonconstant_aggregate: return put_assignments(object, type, init->constant, end);
     case dik_expression: {
-      const bool is_list = is_va_list(type);
-      put_str(is_list ? "va_copy(" + object + ", " : object + " = ");
+      const bool is_list = is_va_list(type), is_array = !is_list && is_array_type(type);  // [a] { a[1]; }
+      put_str(is_list    ? "va_copy(" + object + ", "
+              : is_array ? "memcpy((char *)&" + object + ", (char *)"
+                         : object + " = ");
       put_expression(init->expr, true);
-      if (is_list) put_char(')');
+      if (is_array) put_str(", sizeof(" + object + ")");
+      if (is_list || is_array) put_char(')');
       return put_str(end);
     }
     default: internal_error("this initialization as C text");
