@@ -97,7 +97,7 @@ class BranchStructurer {
   uint32_t LabelNode(uint32_t label);
   Construct& Innermost(bool loopOnly);
   void Dispatch(const Construct& s);
-  void EndEmptyLoops();
+  void SkipEmptyNodes();
   void Sort();
   void FindDominators();
   void FindLoops();
@@ -358,18 +358,27 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
   Close();
 }
 
-// Two labels that lead to each other, with nothing between them, would hold the wave for ever. There the program ends,
-// or the function.
-void BranchStructurer::EndEmptyLoops() {
+// Jumps to where nothing stands lead on: an endif between a loop's end and its label is no second way into the loop.
+void BranchStructurer::SkipEmptyNodes() {
   const auto onlyWay = [&](uint32_t node) {
     const Node& n = nodes_[node];
     const bool isEmpty = n.text.begin == n.text.end && n.condition.begin == n.condition.end;
     return isEmpty && n.ways[1] == kNone ? n.ways[0] : kNone;
   };
+  // Two labels that lead to each other, with nothing between them, would hold the wave for ever. There the program ends,
+  // or the function.
   for (uint32_t node = 0; node < nodes_.size(); ++node) {
     const uint32_t next = onlyWay(node);
     if (next != kNone && next != node && onlyWay(next) == node) nodes_[node].ways[0] = exit_;
   }
+  constexpr uint32_t kMostSteps = 64;
+  for (Node& node : nodes_)
+    for (uint32_t& way : node.ways)
+      for (uint32_t step = 0; way != kNone && step < kMostSteps; ++step) {
+        const uint32_t next = onlyWay(way);
+        if (next == kNone) break;
+        way = next;
+      }
 }
 
 // Those that are reached, each behind all from which a way leads there that doesn't go back.
@@ -671,7 +680,7 @@ void BranchStructurer::Say(uint32_t first, uint32_t next) {
 
 void BranchStructurer::Run(const uint32_t* begin, const uint32_t* end) {
   Read(begin, end);
-  EndEmptyLoops();
+  SkipEmptyNodes();
   Sort();
   FindDominators();
   FindLoops();
