@@ -461,6 +461,7 @@ void scan_functional_cast(operand& op, uint32_t) {
     if (init && is_empty) begin_with_zeros(init);
     init_error_operand(op);
     if (init) make_temporary_operand(type, init, false, op);
+    if (init && opt.microsoft_bugs && opt.microsoft_version < 1100) materialize_class_rvalue(op);     // S(1).i = 2
   } else if (!arguments) {
     make_value_of_nothing(type, start, op);
   } else {

@@ -1024,7 +1024,7 @@ TEST(RareMessages, ConstantsAndCastsByDialect) {
                             "A f(D *d) { return *d; }\nA f(E *e) { return *e; }", {"--microsoft_bugs"}},
           {"2:139", "struct S { float x; int i; }; S f(); void g() { f().x = 1;\nf().i = 1; }",
            {"--microsoft_bugs", "--microsoft_version=1400"}},
-          {"", "struct S { int x; }; S f(); void g(const S s, int S::*p) { f().x = s.x; s.*p = 1; }",
+          {"", "struct S { int x; S(int); }; S f(); void g(const S s, int S::*p) { f().x = s.x; s.*p = 1; S(2).x = 3; }",
            {"--microsoft_bugs", "--microsoft_version=1000"}},
           {"2:387",
            "typedef unsigned size_t; void *operator new[](size_t), *operator new(size_t, void *); void f(void *p) {\n"
