@@ -196,6 +196,7 @@ class ExpansionInfo {
   ImageAccess NameImage();
   void TakeImageSources(ImageAccess& access, uint32_t flags);
   void TurnImageCoordinates(const ImageAccess& access, uint32_t flags);
+  uint32_t TakeOwnGradients(ImageAccess& access);
   void JoinCubeLayer(VRegInfo* place);
   void MoveToTexel(const ImageAccess& access);
   IRInst* BuildImageAccess(const ImageAccess& access, uint32_t opcode, bool separate);

@@ -273,6 +273,27 @@ IRInst* ExpansionInfo::BuildImageAccess(const ImageAccess& access, uint32_t opco
   return made;
 }
 
+// Where pixels choose different images, each choice has its own turn, and a pixel's neighbours may have another one. So
+// what tells the level of detail is taken before: the sample becomes one with gradients.
+uint32_t ExpansionInfo::TakeOwnGradients(ImageAccess& access) {
+  uint32_t opcode = inst.opcode;
+  switch (compiler->stage() == SCStagePS ? opcode : 0) {
+    case IL_sample: case IL_sample_b: opcode = IL_sample_g; break;
+    case IL_sample_po: case IL_sample_b_po: opcode = IL_sample_g_po; break;
+    case IL_sample_c: case IL_sample_c_b: opcode = IL_sample_c_g; break;
+    case IL_sample_c_po: case IL_sample_c_b_po: opcode = IL_sample_c_g_po; break;
+    default: return opcode;
+  }
+  VRegInfo* bias = std::exchange(access.lod, nullptr);
+  if (bias) Emit(IrExp, bias, kWriteX, {IRSource(bias, kSwizzleX)});
+  for (uint32_t i = 0; i < 2; ++i) {
+    VRegInfo* gradient = access.gradients[i] = NewTemp();
+    Emit(i ? IrDsy : IrDsx, gradient, kWriteAll, {IRSource(access.place)});
+    if (bias) Emit(IrMulFloat, gradient, kWriteAll, {IRSource(gradient), IRSource(bias, kSwizzleX)});
+  }
+  return opcode;
+}
+
 bool ExpansionInfo::ExpandImageAccess() {
   const ImageOp* op = FindImageOp(inst.opcode);
   if (!op) return false;
@@ -289,6 +310,8 @@ bool ExpansionInfo::ExpandImageAccess() {
   }
   TakeImageSources(access, op->flags);
   TurnImageCoordinates(access, op->flags);
+  const bool mayDiffer = access.byRegister && extended & (ExtNonUniformResource | ExtNonUniformSampler);
+  if (mayDiffer) op = FindImageOp(TakeOwnGradients(access));
 
   VRegInfo* place = access.place;
   bool separate = op->separate[access.byRegister];
@@ -300,7 +323,6 @@ bool ExpansionInfo::ExpandImageAccess() {
     if (reference && op->flags & RefInW) Emit(IrMovFloat, place, kWriteW, {IRSource(reference, kSwizzleX)});
     if (lod && op->flags & LodInW) Emit(IrMovFloat, place, kWriteW, {IRSource(lod, kSwizzleX)});
   }
-  const bool mayDiffer = access.byRegister && extended & (ExtNonUniformResource | ExtNonUniformSampler);
   OpenTurns(mayDiffer, {&access.resource, &access.chosenSampler});
   const bool byOldRule = op->opcode[0] == IrFetch4 && compiler->IsSwitchOn(Switch::Dx9Fetch4);
   if (byOldRule) {

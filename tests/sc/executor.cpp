@@ -1589,7 +1589,8 @@ void Executor::FindBufferAddresses(Wave& w, MemoryWork* work) {
 void Executor::RunImage(Wave& w, const Inst& inst) {
   const HwInstRow& row = *inst.row;
   const uint32_t code = inst.code.inst;
-  const bool samples = code == hw::image_sample || code == hw::image_sample_l || code == hw::image_sample_lz,
+  const bool hasSlopes = code == hw::image_sample_d,
+             samples = hasSlopes || code == hw::image_sample || code == hw::image_sample_l || code == hw::image_sample_lz,
              loads = code == hw::image_load || code == hw::image_load_mip,
              hasLevel = code == hw::image_load_mip || code == hw::image_sample_l, asks = code == hw::image_get_resinfo;
   if (!samples && !loads && !asks && code != hw::image_store) Fail("isn't executed");
@@ -1612,15 +1613,15 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
   if (!samples && !asks && !inTexels) Fail("whole coordinates aren't normalized");
   if (Field(inst, fld::MIMG_da) != image.isArray) Fail("only images with layers are arrays");
 
-  const uint32_t vaddr = Field(inst, fld::MIMG_vaddr), data = Field(inst, fld::MIMG_vdata),
-                 channels = Field(inst, fld::MIMG_dmask), count = __builtin_popcount(channels);
+  const uint32_t slopes = Field(inst, fld::MIMG_vaddr), vaddr = slopes + (hasSlopes ? 2 * image.axes : 0),
+                 data = Field(inst, fld::MIMG_vdata), channels = Field(inst, fld::MIMG_dmask), count = __builtin_popcount(channels);
   const bool halves = Field(inst, fld::MIMG_d16), packed = halves && target_->HasPackedD16ImageData();
   const uint32_t dwords = packed ? (count + 1) / 2 : count;
   MemoryWork work = {inst};
   work.exec = Exec(w);
   work.vdst = data;
   const uint32_t places = asks ? 1 : image.coordinates() + hasLevel;
-  CheckRead(w, vaddr, twoInWord ? (places + 1) / 2 : places);
+  CheckRead(w, slopes, vaddr - slopes + (twoInWord ? (places + 1) / 2 : places));
   if (row.store) {
     CheckRead(w, data, dwords);
   } else {
@@ -1652,7 +1653,11 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
     } else if (samples) {
       float place[4];
       memcpy(place, c, sizeof c);
-      if (code == hw::image_sample && pixels) image.MoveToLevel(!inTexels, place, &w.vector[vaddr], lane);
+      const auto slope = [&](uint32_t i, uint32_t way) {
+        return hasSlopes ? ImageModel::FloatOf(w.vector[slopes + way * image.axes + i][lane])
+                         : ImageModel::FloatOf(w.vector[vaddr + i][lane ^ (1 + way)]) - place[i];
+      };
+      if (hasSlopes || (code == hw::image_sample && pixels)) image.MoveToLevel(!inTexels, place, slope);
       texel = image.Sample(sampler, !inTexels, place, read);
     } else if (const uint64_t place = image.At(c)) {
       if (loads) texel = read(place);

@@ -86,15 +86,15 @@ struct ImageModel {
     return axes == 1 && isArray ? At(is(0), 0, is(1)) : At(is(0), is(1), is(2));
   }
 
-  // A pixel reads the level whose texels are about as large as itself, which the neighbours in its quad tell. Each texel
-  // there takes the place of 2 by 2 below, and looks like the first of them.
-  template <class Register>
-  void MoveToLevel(bool normalized, float* c, const Register* coordinates, uint32_t lane) const {
+  // A pixel reads the level whose texels are about as large as itself: slope(i, way) tells how far coordinate i is away
+  // from that of the neighbour beside or below. Each texel there takes the place of 2 by 2 below, and looks like the
+  // first of them.
+  template <class Slope>
+  void MoveToLevel(bool normalized, float* c, Slope slope) const {
     float apart = 0;
     const auto texels = [&](uint32_t i) { return normalized ? float(size[i]) : 1; };
     for (uint32_t i = 0; i < axes; ++i)
-      for (uint32_t neighbour : {lane ^ 1, lane ^ 2})
-        apart = std::max(apart, std::fabs(FloatOf(coordinates[i][neighbour]) - c[i]) * texels(i));
+      for (uint32_t way : {0, 1}) apart = std::max(apart, std::fabs(slope(i, way)) * texels(i));
     float step = 1;
     while (2 * step <= apart && step < 1024) step *= 2;
     for (uint32_t i = 0; i < axes && step > 1; ++i)
