@@ -165,6 +165,7 @@ void build_cast(operand& op, il_type* type, const source_position& type_position
     return;
   }
   if (is_cplusplus() && is_reference_type(type)) return cast_to_reference(op, type, type_position);
+  if (is_cplusplus() && take_function_of_object(op, type)) return;
   if (is_cplusplus() && op.kind != ok_indefinite_function && !is_void_type(type) &&
       (is_class_type(type) || is_class_type(op.type))) {
     user_conversion_info found{};

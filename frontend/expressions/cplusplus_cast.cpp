@@ -331,9 +331,8 @@ void cast_to_reference(operand& op, il_type* type, const source_position& type_p
   cast_object({tok_lparen, type, type_position}, op);
 }
 
-// GNU C++: reinterpret_cast<int (*)(A *)>(a.*f) is the function that (a.*f)() calls. It wants the object where its own
-// class begins.
-static bool take_function_of_object(operand& op, il_type* type) {
+// GNU C++: (int (*)(A *))(a.*f) is the function that (a.*f)() calls. It wants the object where its own class begins.
+bool take_function_of_object(operand& op, il_type* type) {
   constexpr uint32_t kFirstThatTakesIt = 40400;
   const bool is_function_pointer = is_pointer_type(type) && is_function_type(skip_typerefs(type)->pointed_type);
   if (!op.object || !is_ptr_to_member_type(op.type) || !is_function_pointer || !opt.gnu_cplusplus_mode ||

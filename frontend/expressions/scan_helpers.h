@@ -68,6 +68,7 @@ class cast_context {
 
 // What "(T)x" means in C++ beside conversions: x as an object of another type, and the object around a base.
 void cast_to_reference(operand& op, il_type* type, const source_position& type_position);
+bool take_function_of_object(operand& op, il_type* type);        // (int (*)(A *))(a.*f); false: it's another cast
 il_type* pointer_to_part(il_type* pointer, const il_type* from);         // (Base *)this: it lies where the object does
 bool forgets_address_space(const il_type* from, const il_type* to);       // a cast between pointers: none leads back
 bool cast_to_derived_class(operand& op, il_type* type);  // false: the pointers don't lead there

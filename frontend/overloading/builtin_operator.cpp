@@ -249,6 +249,7 @@ class candidate_maker {
       if (common && in_cfront_mode() && is_integral_type(operands_[i]->type) && !is_integral_type(common))
         match.level = rank_old_null(match.level);
       if (match.level == ml_none) return;
+      if (match.conversion.standard.drops_literal_const) return;         // s == "x" compares const char *
     }
     trace_overload("add_builtin_operator_to_candidate_functions_list: added");
     candidates_.push_back(std::move(candidate));

@@ -753,7 +753,8 @@ TEST(CPlusPlus, DestructorsAssignmentsPointersToMembers) {
                                 z.~I(1);
                                 z.~S(); })", "2:400 3:318 4:303 5:135 6:142 7:146"},
       {R"(struct A { }; struct B : A { template <class T> void f(T); template <class T> void f(T, T); template <class T> operator T *(); };
-          void (A::*p)(int) = (void (A::*)(int))&B::f; char *(B::*q)() = &B::operator char *;)", ""},
+          void (A::*p)(int) = (void (A::*)(int))&B::f; char *(B::*q)() = &B::operator char *;
+          struct L { operator char *(); }; bool is_x(L l) { return l == "x"; })", ""},
       {R"(typedef void F() const; struct S { typedef S Me; typedef int I; ~S(); void c() const; operator F S::*(); };
           template <class T> struct A { template <class C, class R> operator R C::*(); };
           void f(S *p, A<S> a) { p->S::~Me(); void (S::*m)() const = *p, (S::*n)(int) = a; }

@@ -40,5 +40,5 @@ extern "C" void test(int *out) {
   try { throw m; } catch (int A::*x) { *out++ = b.*x; }
   // The function that such a call would reach, as GNU's dialect gives it.
   typedef int (*Plain)(const A *, int); pa = &a;
-  *out++ = reinterpret_cast<Plain>(a.*f)(&a, 4); *out++ = reinterpret_cast<Plain>(pa->*g)(&a, 4);
+  *out++ = reinterpret_cast<Plain>(a.*f)(&a, 4); *out++ = ((Plain)(pa->*g))(&a, 4);
 }
