@@ -130,12 +130,18 @@ void SCDivergenceAnalysis::NoteOtherLanes(const SCInst* reader) {
 }
 
 void SCDivergenceAnalysis::UpdateInst(const SCInst* inst) {
-  if (inst->id >= differs_.size()) differs_.Resize(compiler_->nextInstId + compiler_->nextInstId / 2);
+  if (compiler_->nextInstId > differs_.size()) differs_.Resize(compiler_->nextInstId + compiler_->nextInstId / 2);
   if (IsDivergentInst(inst)) differs_[inst->id] |= InLoop;
   NoteOtherLanes(inst);
-  for (uint32_t i = 0; i < inst->GetSrcCount(); ++i)
-    if (const SCInst* definition = inst->GetSrcDefInst(i); definition && ReadsBehindLoop(inst, definition))
-      differs_[definition->id] |= BehindLoop;
+  for (uint32_t i = 0; i < inst->GetSrcCount(); ++i) UpdateSource(inst, i);
+  for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+    if (const SCOperand* result = inst->GetDst(i))
+      for (const SCUse& use : result->uses) UpdateSource(use.inst, use.srcIndex);   // it may have taken them over
+}
+
+void SCDivergenceAnalysis::UpdateSource(const SCInst* reader, uint32_t i) {
+  const SCInst* definition = reader->GetSrcDefInst(i);
+  if (definition && ReadsBehindLoop(reader, definition)) differs_[definition->id] |= BehindLoop;
 }
 
 // ---- Branches

@@ -44,6 +44,8 @@ class SCDivergenceAnalysis {
 
   // For an instruction that stands in its block since Compute. One that was marked stays so.
   void UpdateInst(const SCInst* inst);
+  // For an instruction that reads another value there than before.
+  void UpdateSource(const SCInst* reader, uint32_t i);
 
  private:
   enum : uint8_t { InLoop = 1, BehindLoop = 2, OtherLanes = 4 };   // who sees different values

@@ -274,8 +274,16 @@ bool SCInst::PropagateSource(uint32_t i) {
   Read read = {source.opnd, source.subloc, source.size, GetSrcNeg(i), GetSrcAbs(i), GetSrcExtend(i)};
   uint32_t steps = 0;   // copies in a circle, where nothing leads, would go on forever
   while (read.opnd->kind >= kind::VectorTemp && read.opnd->kind <= kind::MaskTemp &&
-         steps <= compiler()->nextInstId && walk.Pass(read.opnd->def, read))
+         steps <= compiler()->nextInstId) {
+    Read next = read;
+    const SCInst* copy = read.opnd->def;
+    if (!walk.Pass(copy, next)) break;
+    // Lanes that left a loop keep what a scalar value was then.
+    if (read.opnd->IsVectorRegister() && next.opnd->IsScalarRegister() && block && block->IsBehindLoopOf(copy->block))
+      break;
+    read = next;
     ++steps;
+  }
   if (!steps) return false;
 
   if (read.opnd->IsImm()) {

@@ -172,7 +172,9 @@ void SCPeephole::PropagateNewInst(const PeepholePattern& pattern, SCInst* first)
       SCInst* definition = inst->GetSrcDefInst(i);
       if (!definition) continue;
       if (pattern.requeue) worklist_.Add(definition);
-      if (inst->PropagateSource(i)) dead_.PushBack(definition);
+      if (!inst->PropagateSource(i)) continue;
+      dead_.PushBack(definition);
+      uniformity_.UpdateSource(inst, i);
     }
     for (uint32_t d = 0; d < inst->GetNumDsts(); ++d) {
       if (!inst->GetDst(d)) continue;
@@ -181,6 +183,7 @@ void SCPeephole::PropagateNewInst(const PeepholePattern& pattern, SCInst* first)
       for (const SCUse& use : readers_) {
         if (use.inst->PropagateSource(use.srcIndex)) {
           dead_.PushBack(inst);
+          uniformity_.UpdateSource(use.inst, use.srcIndex);
           newSources_.PushBack(use);
         }
         if (sweep_ || use.inst->id >= visited_->bitCount() || visited_->TestBit(use.inst->id)) worklist_.Add(use.inst);
