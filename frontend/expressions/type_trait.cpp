@@ -265,6 +265,7 @@ void scan_type_trait(operand& op, uint32_t) {
   }
   open_bracket bracket(tok_rparen);
   const bool takes_list = trait == tok_is_constructible || trait == tok_is_nothrow_constructible;
+  if (takes_list) expand_packs();                        // __is_constructible(T...)
   il_type *first = type_name(), *second = nullptr;
   std::vector<il_type*> others;
   if (trait == tok_is_base_of || trait == tok_is_convertible_to) {

@@ -1078,9 +1078,11 @@ TEST(CPlusPlus, WhatTypesCanBeMadeFrom) {
       struct Holder { B b; }; struct Abstract { virtual void f() = 0; }; class Own { Own(); Own(const Own &); ~Own(); };
       struct Assigned { Assigned &operator=(const Assigned &); }; struct Moved { Moved &operator=(Moved &&) throw(); };
       template <class T, class... Given> struct is { enum { constructible = __is_constructible(T, Given...) }; };
+      template <class... All> struct are { enum { constructible = __is_constructible(All...) }; };
       )";
   const char* const right[] = {
       "__is_constructible(A)", "__is_constructible(A, const A &)", "__is_constructible(A, B)", "is<B, int, char>::constructible",
+      "are<B, int, char>::constructible",
       "__is_constructible(B, int)", "__is_constructible(int, C)", "__is_constructible(int)", "__is_constructible(A[2])",
       "__is_constructible(bool, int *)", "__is_constructible(A &, B &)", "__is_nothrow_constructible(B, int)",
       "__is_nothrow_constructible(A)", "__is_convertible_to(B *, A *)", "__is_convertible_to(A, const A &)",
