@@ -5,7 +5,7 @@
 typedef __typeof__(sizeof 0) size_t;
 struct Seven { int n; Seven() : n(7) {} };
 struct Wide { int n __attribute__((aligned(64))); ~Wide() {} };
-static long memory[64] __attribute__((aligned(64)));
+static long long memory[64] __attribute__((aligned(64)));
 static int used;
 void *operator new(size_t n) { used += 8; return memory + used - 8; }
 void *operator new[](size_t n) { return operator new(n); }
