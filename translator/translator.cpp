@@ -159,9 +159,9 @@ static llvm::Constant* secondName(T2lTranslator& t, const Entity* entity, const 
     t.refuse(msg_aliased_name_undeclared, entity->alias_target->name);
   }
   auto* type = llvm::cast<llvm::PointerType>(target->getType());
-  return llvm::GlobalAlias::create(type->getNonOpaquePointerElementType(), type->getAddressSpace(),
-                                   linkageOf(entity->storage_class == sc_static ? sc_static : sc_extern, entity->is_weak),
-                                   name, target, &t.module);
+  return llvm::GlobalAlias::create(
+      type->getNonOpaquePointerElementType(), type->getAddressSpace(),
+      linkageOf(entity->storage_class == sc_static ? sc_static : sc_extern, entity->is_weak), name, target, &t.module);
 }
 
 llvm::Constant* T2lTranslator::globalForVariable(il_variable* variable) {

@@ -958,7 +958,8 @@ static void check_auto_declarator(uint32_t options, decl_parse_state& state, con
   if (is_array_type(type)) m = msg_auto_in_array_type;
   else if (is_function_type(type))
     m = opt.cplusplus11_mode ? msg_auto_needs_trailing_return : msg_auto_in_function_type;
-  else if ((options & dlo_field && state.written_storage_class != sc_static) || state.written_storage_class == sc_typedef)
+  else if ((options & dlo_field && state.written_storage_class != sc_static) ||
+           state.written_storage_class == sc_typedef)
     m = msg_auto_not_allowed_here;
   if (!m) return;
   error_at(m, at);

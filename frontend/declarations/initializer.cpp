@@ -32,7 +32,8 @@ message_id refusal_of(const decl_parse_state& state, bool is_block_extern) {
   if (is_gnu_mode() && variable->register_code && scopes.function_scope_index < 0)
     return msg_register_mapped_variable_cannot_have_initializer;
   if (variable->init_kind != initk_none) {               // the runtime provides local and region memory
-    const address_space_code pointed = is_pointer_type(variable->type) ? pointee_address_space(variable->type) : as_none;
+    const address_space_code pointed =
+        is_pointer_type(variable->type) ? pointee_address_space(variable->type) : as_none;
     const bool is_provided = is_reference_type(variable->type) || variable->storage_class == sc_auto ||
                              pointed == as_local || pointed == as_region;
     return is_provided ? msg_cannot_initialize : msg_already_initialized;

@@ -72,7 +72,7 @@ bool is_member_of(il_namespace* space, const symbol* named) {
   return false;
 }
 
-// Old C declares for the whole file what a block says is extern, unless a variable of a block around it would hide that.
+// Old C declares for the whole file what a block says is extern, unless a variable of a block around would hide that.
 bool is_declared_in_file(const locator& name, bool is_static_function) {
   if (opt.source_dialect != dialect_old_c) return is_static_function;
   const symbol* known = visible_symbol(name.header);

@@ -76,7 +76,8 @@ void check_main_declaration(decl_parse_state& state, const locator& name) {
   const il_param_type* second = first->next;
   if (!second || second->next) return remark_at(msg_main_wrong_num_params, name.position);
   const il_type* pointee = is_pointer_type(second->type) ? skip_typerefs(second->type)->pointed_type : nullptr;
-  const il_type* letter = pointee && is_pointer_type(pointee) ? skip_typerefs(skip_typerefs(pointee)->pointed_type) : nullptr;
+  const il_type* letter =
+      pointee && is_pointer_type(pointee) ? skip_typerefs(skip_typerefs(pointee)->pointed_type) : nullptr;
   if (!letter || letter->kind != tk_integer || letter->integer_kind != ik_char)
     remark_at(msg_main_second_param_wrong_type, second->position, second->type);
 }

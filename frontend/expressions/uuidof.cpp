@@ -48,7 +48,7 @@ il_type* class_with_uuid(il_type* type) {
   type = skip_typerefs(innermost_array_element_type(type));
   if (type->kind == tk_pointer) type = skip_typerefs(type->pointed_type);
   const bool is_class = is_class_kind(type->kind);
-  if (is_class && type->is_incomplete) complete_class_instance(type);  // only then does it have the template's GUID, and bases
+  if (is_class && type->is_incomplete) complete_class_instance(type);    // which brings the template's GUID, and bases
   if ((is_class || is_enum_type(type)) && guid_of(type)) return type;
   if (!is_class) return nullptr;
   il_type* found = nullptr;

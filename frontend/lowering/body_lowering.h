@@ -65,7 +65,7 @@ class body_lowering {
     bool is_result = false;            // returned_
     il_expr_node* tables = nullptr;    // of a base with virtual bases: what it finds where its table pointer will be
     bool lasts = false;                // a temporary, until the block ends
-    const std::unordered_set<const il_label*>* loop_labels = nullptr;  // of a loop's condition: a jump elsewhere ends it
+    const std::unordered_set<const il_label*>* loop_labels = nullptr;    // of a loop's condition: other jumps end it
   };
   static constexpr int no_region = 0xFFFF;
   struct pending_operation { il_expr_node *node, *rest; };   // `rest`: its operands behind the first

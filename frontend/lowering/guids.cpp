@@ -25,7 +25,7 @@ il_constant* next_number(const char*& text, int digits, integer_kind kind) {
   return integer_value(int64_t(std::stoull(number, nullptr, 16)), kind);
 }
 
-// Programs that declare _GUID themselves give it an unsigned long, which can have 8 bytes: they read what they declared.
+// Programs that declare _GUID give it an unsigned long, which can have 8 bytes: they read what they declared.
 integer_kind first_kind() {
   const il_type* declared = il.header.primary_scope->types;
   while (declared && !(is_class_kind(declared->kind) && declared->name && !strcmp(declared->name, "_GUID")))

@@ -10,7 +10,8 @@ namespace fe {
 
 static bool is_declared(locator& name) {
   if (name.is_error) return false;
-  if (name.is_destructor_name) return name.qualifier_class && name.qualifier_class->symbol->class_supplement->destructor;
+  if (name.is_destructor_name)
+    return name.qualifier_class && name.qualifier_class->symbol->class_supplement->destructor;
   return name.is_qualified ? name.symbol : normal_id_lookup(name);
 }
 

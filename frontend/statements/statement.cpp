@@ -287,7 +287,8 @@ static token_kind token_behind_attributes() {
     depth += (lex.curr_token == tok_lparen) - (lex.curr_token == tok_rparen);
     cache_curr_token(attributes);
     get_token();
-  } while (depth ? lex.curr_token != tok_end_of_source : lex.curr_token == tok_lparen || lex.curr_token == tok_attribute);
+  } while (depth ? lex.curr_token != tok_end_of_source
+                 : lex.curr_token == tok_lparen || lex.curr_token == tok_attribute);
   const token_kind behind = lex.curr_token;
   rescan_cached_tokens(attributes);
   return behind;

@@ -21,7 +21,7 @@ static il_type* enclosing_class(const il_type* type) {
 
 namespace {
 
-// V<V<A, B>::X, V<A, B>::Y> has ever more ways to the same classes, level by level. So classes are remembered, once there
+// V<V<A, B>::X, V<A, B>::Y> has ever more ways to one class, level by level. So classes are remembered, once there
 // are many.
 class tree_walk {
  public:

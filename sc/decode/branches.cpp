@@ -365,7 +365,7 @@ void BranchStructurer::SkipEmptyNodes() {
     const bool isEmpty = n.text.begin == n.text.end && n.condition.begin == n.condition.end;
     return isEmpty && n.ways[1] == kNone ? n.ways[0] : kNone;
   };
-  // Two labels that lead to each other, with nothing between them, would hold the wave for ever. There the program ends,
+  // Two labels that lead to each other, with nothing between, would hold the wave for ever. There the program ends,
   // or the function.
   for (uint32_t node = 0; node < nodes_.size(); ++node) {
     const uint32_t next = onlyWay(node);

@@ -46,7 +46,8 @@ uint32_t UniteLayouts(UserDataElement* to, uint32_t count, const UserDataElement
   };
   for (UserDataElement* element = to; element != to + count; ++element)
     for (const UserDataElement* other = more; other != more + moreCount; ++other) {
-      if (element->dataClass == kGeneric || element->dataClass != other->dataClass || !overlap(*element, *other)) continue;
+      if (element->dataClass == kGeneric || element->dataClass != other->dataClass || !overlap(*element, *other))
+        continue;
       const uint32_t behind = std::max(end(*element), end(*other));
       element->start = std::min(element->start, other->start);
       element->countAndTable = (element->countAndTable & kTable) | (behind - element->start);

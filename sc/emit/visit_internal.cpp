@@ -175,7 +175,7 @@ void SCAssembler::NoteHardwareInput(const SCOperand* place) {
 }
 
 void SCAssembler::VisitInternalOp0(SCInstInternalOp0* inst) {
-  // Clients know what their own programs ask for. What copies emitted vertices isn't theirs: there, the layout is wrong.
+  // Clients know what their own programs ask for. What copies emitted vertices isn't theirs: there the layout is wrong.
   if (inst->markerKind == SCInstInternalOp0::Missing)
     compiler->FatalError(compiler->copied ? SCFatalUserDataLayout : SCFatalUserDataElement);
   const SCOperand* place = inst->GetDst();

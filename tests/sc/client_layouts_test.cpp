@@ -219,7 +219,7 @@ class Program {
       }
     } else if (range.counts && (range.stride != 8 || Below(2))) {
       Say("append_buf_alloc_ext_id" + id + " r2.x, " + Choose(range));
-    } else if (range.isStructured && range.stride == 4 && Below(2)) {   // the same descriptor, as that of a typed buffer
+    } else if (range.isStructured && range.stride == 4 && Below(2)) {  // the same descriptor, as that of a typed buffer
       const std::string chosen = Choose(range, &may), form = "_ext_id" + id + "_type(buffer)_fmt(uint)" + may;
       if (range.dataClass == Resource)
         Say("load_ext_resource" + id + "_resourcetype(buffer)" + may + " r2, r1, " + chosen + ", " + chosen);

@@ -254,7 +254,10 @@ TEST(Compile, LayoutsOfBothHalves) {
   }}, {}};
   constexpr uint32_t kTable = 17, kGeneric = 32, kInMemory = 1 << 24;
   UserDataElement first[] = {{kTable, 0, 6, 3, 0}, {kTable, 0, 0, 9 | kInMemory, 0}},
-                  second[] = {{kGeneric, 0, 0, 4, 0}, {kGeneric, 0, 6, 2, 0}, {kTable, 0, 5, 2, 0}, {kGeneric, 0, 8, 4, 0},
+                  second[] = {{kGeneric, 0, 0, 4, 0},
+                              {kGeneric, 0, 6, 2, 0},
+                              {kTable, 0, 5, 2, 0},
+                              {kGeneric, 0, 8, 4, 0},
                               {kGeneric, 0, 0, 4 | kInMemory, 0}};
   TableClient client(16);
   ASSERT_TRUE(client.Create());

@@ -1590,7 +1590,8 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
   const HwInstRow& row = *inst.row;
   const uint32_t code = inst.code.inst;
   const bool hasSlopes = code == hw::image_sample_d,
-             samples = hasSlopes || code == hw::image_sample || code == hw::image_sample_l || code == hw::image_sample_lz,
+             samples =
+                 hasSlopes || code == hw::image_sample || code == hw::image_sample_l || code == hw::image_sample_lz,
              loads = code == hw::image_load || code == hw::image_load_mip,
              hasLevel = code == hw::image_load_mip || code == hw::image_sample_l, asks = code == hw::image_get_resinfo;
   if (!samples && !loads && !asks && code != hw::image_store) Fail("isn't executed");
@@ -1614,7 +1615,8 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
   if (Field(inst, fld::MIMG_da) != image.isArray) Fail("only images with layers are arrays");
 
   const uint32_t slopes = Field(inst, fld::MIMG_vaddr), vaddr = slopes + (hasSlopes ? 2 * image.axes : 0),
-                 data = Field(inst, fld::MIMG_vdata), channels = Field(inst, fld::MIMG_dmask), count = __builtin_popcount(channels);
+                 data = Field(inst, fld::MIMG_vdata), channels = Field(inst, fld::MIMG_dmask),
+                 count = __builtin_popcount(channels);
   const bool halves = Field(inst, fld::MIMG_d16), packed = halves && target_->HasPackedD16ImageData();
   const uint32_t dwords = packed ? (count + 1) / 2 : count;
   MemoryWork work = {inst};

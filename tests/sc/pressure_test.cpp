@@ -419,7 +419,8 @@ end
     for (uint32_t i = 1; i < 10; ++i) arguments.push_back(Argument("u32:" + Number(1 + i)));
     kernel.run(arguments, {64, 1, 1}, {64, 1, 1});
     const uint32_t* words = reinterpret_cast<const uint32_t*>(arguments[0].data.get());
-    EXPECT_EQ((std::vector<uint32_t>{0, 29, 29, 33, 1}), std::vector<uint32_t>(words, words + 5)) << kFamilies[family - 1];
+    EXPECT_EQ((std::vector<uint32_t>{0, 29, 29, 33, 1}), std::vector<uint32_t>(words, words + 5))
+        << kFamilies[family - 1];
   }
 }
 

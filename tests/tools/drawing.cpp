@@ -154,9 +154,12 @@ struct Drawing::Program {
       bool hasGlobal = false;                    // private memory may be asked for, and then not needed
       for (uint32_t i = 0; i < count; ++i)
         end = std::max(end, elements[i].start + elements[i].count()), hasGlobal |= elements[i].dataClass == GlobalTable;
-      if (!hasGlobal && end + 2 <= stage.numUserDataAvailable) elements[count++] = {GlobalTable, 0, end, 2, 0}, end += 2;
+      if (!hasGlobal && end + 2 <= stage.numUserDataAvailable)
+        elements[count++] = {GlobalTable, 0, end, 2, 0}, end += 2;
       for (UserDataElement element : more) {
-        const auto isSame = [&](const UserDataElement& e) { return e.dataClass == element.dataClass && e.id == element.id; };
+        const auto isSame = [&](const UserDataElement& e) {
+          return e.dataClass == element.dataClass && e.id == element.id;
+        };
         if (std::any_of(elements.begin(), elements.begin() + count, isSame)) continue;
         element.start = (end + 1) & ~1u, end = element.start + element.count();
         elements[count++] = element;
