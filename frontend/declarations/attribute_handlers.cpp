@@ -726,21 +726,18 @@ template <class Entity> void name_unknown_alias(Entity* entity, const attribute_
 }
 
 // void f() __asm__("g"): "g" is f.
-symbol* symbol_of_external_name(const char* name, bool is_routine) {
-  const il_scope* file_scope = il.header.primary_scope;
-  if (is_routine) {
-    for (const il_routine* r = file_scope->routines; r; r = r->next)
-      if (r->has_external_name && !r->alias_target_name && !strcmp(r->name, name)) return r->symbol;
-  } else {
-    for (const il_variable* v = file_scope->variables; v; v = v->next)
-      if (v->has_external_name && !v->alias_target_name && !strcmp(v->name, name)) return v->symbol;
-  }
-  return nullptr;
+template <class Entity> symbol* symbol_of_external_name(const Entity* entity, const char* name) {
+  while (entity && !(entity->has_external_name && !entity->alias_target_name && !strcmp(entity->name, name)))
+    entity = entity->next;
+  return entity ? entity->symbol : nullptr;
 }
 
 // What the name means where the alias is declared.
 symbol* target_of(const attribute_state::alias& alias) {
-  if (symbol* s = symbol_of_external_name(alias.target, alias.kind == iek_routine)) return s;
+  const il_scope* file_scope = il.header.primary_scope;
+  symbol* named = alias.kind == iek_routine ? symbol_of_external_name<il_routine>(file_scope->routines, alias.target)
+                                            : symbol_of_external_name<il_variable>(file_scope->variables, alias.target);
+  if (named) return named;
   symbol_header* header;
   find_symbol(alias.target, uint32_t(strlen(alias.target)), header);
   for (const il_scope* scope = alias.entity->parent_scope;;) {

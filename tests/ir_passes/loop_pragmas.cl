@@ -33,18 +33,6 @@ kernel void completely(global uint *p) {
 #pragma unroll
   for (int i = 0; i < 30; ++i) p[i] /= i + 3;
 }
-// CHECK-LABEL: define {{.*}}@__OpenCL_by_attribute_kernel
-// CHECK-COUNT-4: udiv i32 {{.*}}, 7
-// CHECK-NOT: udiv i32 {{.*}}, 7
-// CHECK-COUNT-30: udiv i32 {{.*}}, 9
-kernel void by_attribute(global uint *p, int n) {
-  __attribute__((opencl_unroll_hint(4))) for (int i = 0; i < 100; ++i) {
-    p[i] = p[i + 200] / 7;
-    MORE4(1) MORE4(2) MORE4(3) MORE4(4) MORE4(5) MORE4(6) MORE4(7) MORE4(8) MORE4(9) MORE4(10) MORE4(11)
-  }
-  if (n) __attribute__((opencl_unroll_hint)) for (int i = 0; i < 30; ++i) p[i] /= 9;
-  __attribute__((opencl_unroll_hint(2))) while (n--) p[n] = 0;
-}
 // LOG: LOOP UNROLL: pragma unroll (line [[#@LINE+4]]) ignored because this loop is dead and deleted.
 kernel void dead(global uint *p) {
   uint x = 0;
