@@ -37,7 +37,7 @@ void if_statement();
 void switch_statement();
 void while_statement();
 void do_statement();
-void for_statement(int32_t unroll_factor);               // -1: none given
+void for_statement();
 void goto_statement();
 void break_statement();
 void continue_statement();

@@ -170,10 +170,9 @@ void do_statement() {
 }
 
 // for-statement: 'for' '(' (declaration | expression? ';') condition? ';' expression? ')' loop-body
-void for_statement(int32_t unroll_factor) {
+void for_statement() {
   loop_reachability reach;
   il_statement* s = open_construct(ssk_for, stmk_for);
-  if (unroll_factor >= 0) s->for_loop->unroll_factor = unroll_factor;
   if (!required_head()) {
     scan_loop_body(reach);
     return close_loop();

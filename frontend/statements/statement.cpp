@@ -294,13 +294,6 @@ static token_kind token_behind_attributes() {
   return behind;
 }
 
-// OpenCL's loops have some: __attribute__((opencl_unroll_hint(4))) for (...)
-static bool attributes_of_loop_follow() {
-  if (lex.curr_token != tok_attribute || !opt.opencl_level) return false;
-  const token_kind behind = token_behind_attributes();
-  return behind == tok_for || behind == tok_while || behind == tok_do;
-}
-
 // labeled-statement: label ':' attributes?
 static void labeled_statement() {
   curr_construct().contains_label = true;
@@ -314,8 +307,7 @@ static void labeled_statement() {
     statements.gotos.labels.emplace(label, statements.gotos.here("label \"%s\"", label->name));
   }
   required_token(tok_colon, msg_exp_colon);
-  if (lex.curr_token == tok_attribute && !attributes_of_loop_follow())
-    apply_attributes(scan_attributes(apl_label), label, iek_label);
+  if (lex.curr_token == tok_attribute) apply_attributes(scan_attributes(apl_label), label, iek_label);
 }
 
 // expected-statement: skipped-token* empty-statement
@@ -326,24 +318,6 @@ static void expected_statement() {
   --stop_count(tok_semicolon);
   --stop_count(tok_rbrace);
   empty_statement();
-}
-
-// loop-attributes: attributes?
-// Gives the factor for "#pragma unroll"; -1: none. Loops that count nothing take it without effect, too.
-static int32_t scan_loop_attributes() {
-  if (!attributes_of_loop_follow()) return -1;
-  il_attribute* list = scan_attributes(apl_start);
-  const il_attribute* hint = find_attribute(list, "opencl_unroll_hint");
-  if (!hint) {
-    check_unattached_attributes(list);
-    return -1;
-  }
-  if (!hint->args) return 0;
-  const il_constant* factor = hint->args->constant;
-  if (factor->kind == ck_integer && factor->integer_value > 0 && factor->integer_value < INT32_MAX)
-    return int32_t(factor->integer_value);
-  error_at(msg_invalid_unrollfactor, hint->position);
-  return -1;
 }
 
 // NOTREACHED stands where control never comes, whatever it looks like.
@@ -363,7 +337,6 @@ void statement(bool is_dependent, bool extension_seen) {
     take_statement_pragmas();
     il_attribute* attributes = scan_standard_attributes();
     if (lex.curr_token != tok_asm && lex.curr_token != tok_asm_ext) refuse_attributes(attributes);
-    const int32_t unroll_factor = scan_loop_attributes();
     switch (lex.curr_token) {
       case tok_identifier:
         if (next_token() != tok_colon || lex.curr_token_locator.is_qualified) break;
@@ -387,7 +360,7 @@ void statement(bool is_dependent, bool extension_seen) {
       case tok_switch: return switch_statement();
       case tok_while: return while_statement();
       case tok_do: return do_statement();
-      case tok_for: return for_statement(unroll_factor);
+      case tok_for: return for_statement();
       case tok_try: return try_block_statement();
       case tok_try_ext: return guarded_statement();
       case tok_leave: return leave_statement();
@@ -446,7 +419,7 @@ static void scan_block_items(bool is_function_body) {
     curr_construct().start = lex.curr_token_position;
     bool extension_seen = is_gnu_mode() && match_token(tok_extension);
     bool is_label = lex.curr_token == tok_identifier && next_token() == tok_colon;
-    if (!is_label && token_starts_declaration(true) && !attributes_of_loop_follow()) {
+    if (!is_label && token_starts_declaration(true)) {
       if (statement_seen && !declarations_mix_with_statements() && !opt.gnu_c_mode) {
         error_here(msg_declaration_after_statements);
         if (is_function_body && lex.curr_token_position.column == 1) return;   // the "}" is what is missing
