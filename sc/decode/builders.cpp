@@ -41,7 +41,8 @@ void ExpansionInfo::FlushQueuedInsts(bool post) {
   queue.Clear();
 }
 
-// Only whole instructions can be marked. Where some channels of one must be exact and others needn't, it becomes two.
+// Only whole instructions can be marked. Where some channels of one must be exact and others needn't, it becomes two,
+// unless its channels belong together, as those of a double do.
 void ExpansionInfo::EmitPrecise(IRInst* made) {
   const OpcodeInfo* info = made->opInfo;
   const bool readsFirst = made->opcode() == IrReadFirstLane && cfg->killsPixels;
@@ -54,9 +55,10 @@ void ExpansionInfo::EmitPrecise(IRInst* made) {
   for (uint32_t c = 0; c < 4; ++c)
     if (preciseMask >> c & 1) wanted = WithChannel(wanted, c, 'w');
   const uint32_t precise = MaskOffUnwritten(mask, wanted);
-  if (info->HasHw(IrHwDataShare) || precise == mask) {
+  const bool isPart = !info->HasHw(IrHwScalar | IrHwReduces) && precise != kWriteNone;
+  if (info->HasHw(IrHwDataShare) || precise == mask || (isPart && info->work() != IrWork::Each)) {
     made->resultFlags |= IrResultPrecise;
-  } else if (!info->HasHw(IrHwScalar | IrHwReduces) && precise != kWriteNone) {
+  } else if (isPart) {
     // The second one must read what the first one has overwritten.
     for (int32_t i = 1; i <= made->srcCount; ++i) {
       if (made->operand(i).reg() != made->dst().reg()) continue;

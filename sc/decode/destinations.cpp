@@ -65,7 +65,7 @@ void ExpansionInfo::PrepareILDestination(ILOperand& operand, uint32_t opcode) {
   const int32_t shift = kScaleShifts[operand.scale()];
   const bool scales = shift && !(opcode && GetOpcodeInfo(compiler, opcode)->CanScaleResult(shift));
   const bool clamps = operand.modifiers & ILOperand::Saturate &&
-                      (scales || zeros != kWriteNone || ones != kWriteNone || !opcode || !IsNativeOpcode(compiler, opcode));
+                      (scales || !opcode || !IsNativeOpcode(compiler, opcode));
   // That a register chooses, or that other lanes read
   const bool isHull = compiler->stage() == SCStageHS, isOutput = IsStageOutput(operand) && (isHull || operand.relative != Relative::None);
   const bool inMemory = operand.type == reg::x || operand.type == reg::g || isOutput;
