@@ -366,15 +366,14 @@ void comment(const pending_pragma& pragma, const pragma_target&, pragma_tokens& 
     tokens.quiet = true;
     return;
   }
-  if (lex.curr_token != tok_rparen) {
+  const bool has_string = lex.curr_token != tok_rparen;
+  if (has_string) {
     if (!tokens.require(tok_comma, msg_exp_comma)) return;
     if (lex.curr_token == tok_string_literal && lex.curr_token_constant.char_kind != chk_plain)
       error_here(msg_bad_pragma_comment_string);
   }
   keep_pragma_with_string(pragma)->text = copy_string_to_il(true, kind.c_str());
-  if (lex.curr_token != tok_rparen) {
-    if (!tokens.require(tok_string_literal, msg_exp_string_literal)) return;
-  }
+  if (has_string && !tokens.require(tok_string_literal, msg_exp_string_literal)) return;
   tokens.require(tok_rparen, msg_exp_rparen);
 }
 

@@ -1,5 +1,7 @@
 #include "frontend/il/entity_query.h"
 
+#include <cstring>
+
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -100,6 +102,11 @@ il_field* skip_unnamed_fields(il_field* field) {
 }
 
 // --- Routines ---
+
+bool is_main_function(const il_routine* routine) {
+  if (!routine->name || strcmp(routine->name, "main")) return false;
+  return !routine->parent_scope || routine->parent_scope->kind == sck_file;
+}
 
 bool is_builtin_routine(const il_routine* routine) {
   return routine->special_kind == sfk_none && routine->builtin_function_kind;

@@ -521,6 +521,13 @@ static const char* skip_comment_of_macro(const char* p) {
   return p;
 }
 
+// Macros of old compilers could make a comment: #define REM(x) /x words */
+static const char* end_of_comment_in_macro(const char* p) {
+  for (; *p || p[1] != mark_end; ++p)
+    if (p[0] == '*' && p[1] == '/') return p + 2;
+  return nullptr;
+}
+
 void next_raw_token(pp_token& t) {
   const char* p = scan.cursor;
   t.blank_before = t.comment_before = t.is_inert = t.is_held = false;
@@ -581,6 +588,13 @@ void next_raw_token(pp_token& t) {
         if (scan.depth && p[1] == '/' && opt.microsoft_mode) {
           p = skip_comment_of_macro(p);
           continue;
+        }
+        if (scan.depth && p[1] == '*' && opt.old_style_preprocessing) {
+          if (const char* end = end_of_comment_in_macro(p + 2)) {
+            p = end;
+            t.comment_before = true;
+            continue;
+          }
         }
         t.start = p++;
         t.kind = *p == '=' ? (++p, tok_slash_assign) : tok_slash;

@@ -468,9 +468,8 @@ std::string compressed(const std::string& name) {
 }
 
 bool keeps_its_name(const il_routine* r) {
-  const bool is_main = r->name && !strcmp(r->name, "main") && (!r->parent_scope || r->parent_scope->kind == sck_file);
   const bool is_given = r->has_external_name && !r->is_kernel, is_operator = r->special_kind == sfk_operator;
-  return is_given || (r->linkage == lk_c && !is_operator) || is_main || is_builtin_routine(r);
+  return is_given || (r->linkage == lk_c && !is_operator) || is_main_function(r) || is_builtin_routine(r);
 }
 
 } // namespace

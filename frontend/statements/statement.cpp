@@ -373,7 +373,10 @@ void statement(bool is_dependent, bool extension_seen) {
         check_unattached_attributes(scan_attributes(apl_start));         // if (x) __attribute__((fallthrough));
         return empty_statement();
       }
-      if (is_dependent && is_cplusplus()) return void(compound_statement(cs_declaration));
+      if (is_dependent && is_cplusplus()) {
+        if (in_cfront_mode()) error_here(msg_dependent_stmt_is_declaration);
+        return void(compound_statement(cs_declaration));
+      }
       if (is_dependent || !declarations_mix_with_statements())
         error_here(is_dependent ? msg_dependent_stmt_is_declaration : msg_labeled_declaration);
       else if (!is_cplusplus()) diag_here(strict_or(sev_warning), msg_labeled_declaration);
@@ -602,8 +605,7 @@ il_expr_node* check_missing_return_value(bool at_end) {
   il_routine* routine = curr_function_scope_routine();
   const il_type* result = skip_typerefs(skip_typerefs(routine->type)->return_type);
   if (result->kind == tk_void || result->kind == tk_error || result->kind == tk_unknown) return nullptr;
-  bool is_main =
-      routine->name && !strcmp(routine->name, "main") && result->kind == tk_integer && result->integer_kind == ik_int;
+  const bool is_main = is_main_function(routine) && result->kind == tk_integer && result->integer_kind == ik_int;
   int severity = sev_warning;
   if (is_main && at_end) severity = is_cplusplus() || opt.c99_mode ? sev_none : sev_remark;
   else if (at_end && !statements.reach.falls_through) severity = sev_none;
