@@ -33,6 +33,7 @@ constexpr uint32_t kNone = ~0u;
 constexpr uint32_t kFirstRegister = 65000, kFirstLiteral = 50000, kFirstCounter = 60000;  // beyond those of programs
 constexpr uint32_t kMostDepth = 4000, kMostLoops = 1000;   // inside of each other
 constexpr uint32_t kMostCounters = (kFirstRegister - kFirstCounter) / 3;
+constexpr uint32_t kWwww = 0x3333;   // a swizzle
 
 uint32_t Temp(uint32_t i) { return RegisterTypeBits(reg::r) | (kFirstRegister + i); }
 uint32_t Counter(uint32_t loop, uint32_t i) { return RegisterTypeBits(reg::r) | (kFirstCounter + 3 * loop + i); }
@@ -96,6 +97,7 @@ class BranchStructurer {
               uint32_t place = ILWords::kMade);
   uint32_t LabelNode(uint32_t label);
   Construct& Innermost(bool loopOnly);
+  void ResumeLoopIndex();
   void Dispatch(const Construct& s);
   void SkipEmptyNodes();
   void Sort();
@@ -188,6 +190,16 @@ BranchStructurer::Construct& BranchStructurer::Innermost(bool loopOnly) {
   compiler_->FatalError(SCFatalProgram);
 }
 
+// At a loop's begin, and where code from inside another loop may get to: its own value, aL.
+void BranchStructurer::ResumeLoopIndex() {
+  uint32_t i = open_.size();
+  while (i && (open_[i - 1].opcode != IL_whileloop || open_[i - 1].depth == kNone)) --i;
+  if (!i) return;
+  for (uint32_t word : {uint32_t(IL_mov), RegisterTypeBits(reg::r) | kLoopIndexRegister,
+                        Counter(open_[i - 1].depth, 0) | kHasModifiers, kWwww})
+    text_.PushBack(word);
+}
+
 // The tests of a switch, in the order of its cases.
 void BranchStructurer::Dispatch(const Construct& s) {
   Start(s.next);
@@ -233,8 +245,13 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
         const uint32_t node = LabelNode(after[-1]);
         Jump(node);
         Start(node);
+        ResumeLoopIndex();
         break;
       }
+      case IL_call: case IL_callnz: case IL_call_logicalz: case IL_call_logicalnz:
+        text_.Copy(program_, at, after);
+        ResumeLoopIndex();
+        break;
       case IL_branch: jump(LabelNode(after[-1])); break;
       case IL_branch_logicalz: conditional(IL_if_logicalz, after - 1, LabelNode(after[-1])); break;
       case IL_branch_logicalnz: conditional(IL_if_logicalnz, after - 1, LabelNode(after[-1])); break;
@@ -323,12 +340,12 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
         const auto say = [&](std::initializer_list<uint32_t> words) {
           for (uint32_t word : words) text_.PushBack(word);
         };
-        constexpr uint32_t kX = 1, kXxxx = 0, kYyyy = 0x1111, kZzzz = 0x2222;  // written channels, swizzles
+        constexpr uint32_t kX = 1, kW = 64, kYyyy = 0x1111, kZzzz = 0x2222;    // written channels, swizzles
         say({IL_mov, count});
         for (const uint32_t* word = at + 1; word != after; ++word) text_.PushBack(*word);
         if (countsIndex) {
           say({IL_mov, outer, index});
-          say({IL_isub, index | kHasModifiers, kX, count | kHasModifiers, kYyyy, count | kHasModifiers, kZzzz});
+          say({IL_isub, count | kHasModifiers, kW, count | kHasModifiers, kYyyy, count | kHasModifiers, kZzzz});
         }
         Jump(header);
         open_.PushBack({IL_whileloop, header, end, 0, countsIndex ? depth : kNone});
@@ -337,8 +354,10 @@ void BranchStructurer::Read(const uint32_t* begin, const uint32_t* end) {
         Choose(IL_if_logicalnz, &runs, &runs + 1, body, end);
         Start(body);
         say({IL_isub, count | kHasModifiers, kX, count, LiteralOf(1)});
-        if (countsIndex)
-          say({IL_iadd, index | kHasModifiers, kX, index | kHasModifiers, kXxxx, count | kHasModifiers, kZzzz});
+        if (countsIndex) {
+          say({IL_iadd, count | kHasModifiers, kW, count | kHasModifiers, kWwww, count | kHasModifiers, kZzzz});
+          ResumeLoopIndex();
+        }
         break;
       }
 

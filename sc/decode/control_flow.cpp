@@ -117,17 +117,28 @@ void ExpansionInfo::OpenCountedLoop() {
   Emit(IrMovFloat, count, kWriteAll, {constant});
   if (countsIndex) {
     Emit(IrMovFloat, outer = NewTemp(), kWriteX, {IRSource(index)});
-    Emit(IrSubInt, index, kWriteX, {IRSource(count, kSwizzleY), IRSource(count, kSwizzleZ)});
+    Emit(IrSubInt, count, kWriteW, {IRSource(count, kSwizzleY), IRSource(count, kSwizzleZ)});
   }
   OpenLoop();
   loopStack_.back().outerIndex = outer;
+  loopStack_.back().count = count;
   VRegInfo* runs = NewTemp();
   Emit(IrSetGTInt, runs, kWriteX, {IRSource(count, kSwizzleX), IRSource::Int(0)});
   OpenIf(IRSource(runs), true);
   ExpandBreak();
   CloseIf();
   Emit(IrSubInt, count, kWriteX, {IRSource(count, kSwizzleX), IRSource::Int(1)});
-  if (countsIndex) Emit(IrAddInt, index, kWriteX, {IRSource(index, kSwizzleX), IRSource(count, kSwizzleZ)});
+  if (!countsIndex) return;
+  Emit(IrAddInt, count, kWriteW, {IRSource(count, kSwizzleW), IRSource(count, kSwizzleZ)});
+  Emit(IrMovFloat, index, kWriteX, {IRSource(count, kSwizzleW)});
+}
+
+// Behind a call: the function may have returned from inside a loop of its own.
+void ExpansionInfo::ResumeLoopIndex() {
+  uint32_t i = loopStack_.size();
+  while (i && !loopStack_[i - 1].outerIndex) --i;
+  if (!i) return;
+  Emit(IrMovFloat, GetILRegister(regtype::R, kLoopIndexRegister), kWriteX, {IRSource(loopStack_[i - 1].count, kSwizzleW)});
 }
 
 void ExpansionInfo::CloseLoop() {
@@ -252,10 +263,10 @@ bool ExpansionInfo::ExpandControlFlow() {
     }
     case IL_endfunc:                                 // of a body that stands in place of its call
       LinkBlock(new (cfg->blockArena) InlineFuncEndBlock(compiler, inst.data[0]));
-      return OpenBodyBlock(), true;
+      return OpenBodyBlock(), ResumeLoopIndex(), true;
     case IL_call:
       LinkBlock(new (cfg->blockArena) CallBlock(compiler, FunctionOf(inst.data[0])));
-      return OpenBodyBlock(), true;
+      return OpenBodyBlock(), ResumeLoopIndex(), true;
     case IL_func:
       funcEntryBlock_ = FunctionOf(inst.data[0]);
       cfg->InsertBlockAfter(prevBlock, funcEntryBlock_);

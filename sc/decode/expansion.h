@@ -115,6 +115,7 @@ class ExpansionInfo {
   void CloseIf();
   void OpenLoop(uint32_t control = 0);  // runs until a break
   void OpenCountedLoop();
+  void ResumeLoopIndex();
   void CloseLoop();
   void ExpandBreak();
   void ExpandContinue();
@@ -380,7 +381,8 @@ class ExpansionInfo {
   struct LoopRecord {
     LoopHeader* header;
     uint32_t openIfs = 0;            // ifs in it that are open
-    VRegInfo* outerIndex = nullptr;  // of a counted loop: what aL was before it
+    VRegInfo* outerIndex = nullptr;  // of a loop that counts aL: what that was before it
+    VRegInfo* count = nullptr;       // w: aL
   };
   struct SwitchRecord {
     VRegInfo* selector;

@@ -731,10 +731,14 @@ void ExpansionInfo::PairHalves(Vector<uint8_t>& isDone) {
   auto isFree = [&](uint32_t i) { return !isDone[i] && cfg->outputs[i].isHalf; };
   auto pair = [&](uint32_t low, uint32_t high, uint32_t names) {
     const uint32_t none = cfg->outputs.size(), own = low != none ? low : high;
-    auto value = [&](uint32_t i) { return i != none ? IRSource(cfg->outputs[i].value) : IRSource::Int(0); };
     auto written = [&](uint32_t i) { return i != none ? cfg->outputs[i].written : 0; };
+    auto value = [&](uint32_t i, uint32_t c) {
+      return written(i) >> c & 1 ? IRSource(cfg->outputs[i].value) : IRSource::Int(0);
+    };
     VRegInfo* both = NewTemp();
-    Emit(IrPerm, both, kWriteAll, {value(low), value(high), IRSource::Int(kLowOfBoth)});
+    for (uint32_t c = 0; c < 4; ++c)                     // channels that only one of them has
+      if ((written(low) | written(high)) >> c & 1)
+        Emit(IrPerm, both, SingleChannelMask(c), {value(low, c), value(high, c), IRSource::Int(kLowOfBoth)});
     IRInst* made = Export(ExportTo::Parameter, own, both, written(low) | written(high));
     made->exportPair() = names | ExportIsPair;
     EmitInst(made);
