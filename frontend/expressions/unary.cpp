@@ -114,6 +114,7 @@ void build_address(const operator_use& use) {
   if (!in_expression_of(ek_template_argument) && refuse_runtime_operator(use)) return;
   convert_operand_value(op, vcf_keep_array | vcf_keep_lvalue | vcf_keep_function | vcf_keep_overload_set);
   if (op.kind == ok_constant && op.is_literal_object) make_literal_object(op);
+  if (opt.gnu_c_mode && op.kind == ok_expression && !is_cast_operation(op.expr)) take_object_of_value(op);
   if (op.kind == ok_indefinite_function && op.object && is_this_object(op.object))
     op.object = nullptr;                                   // &S::f in a function of S
   if (selects_static_function(op)) return convert_operand_value(op);     // &a.f<int>

@@ -14,6 +14,7 @@ bool require_arithmetic_or_pointer_operand(operand& op);
 bool require_integral_element_operand(operand& op);      // vectors of integers too
 bool require_pointer_operand(operand& op, message_id m);
 bool require_complete_object_pointer_operand(operand& op, message_id m);
+void take_object_of_value(operand& op);                // (a, b) and (c ? a : b) are objects in old GNU C
 bool require_modifiable_lvalue(operand& op);
 bool check_byte_addressable_store(const operand& op);    // OpenCL: may so small an object be written?
 message_id arithmetic_type_message();                    // as the dialect calls it
