@@ -29,6 +29,9 @@ void ExpandILProgram(ILFunctionState* decoder, Compiler* compiler) {
     info.cfg->curColumn = decoder->position;
     info.ExpandInstruction();
   }
+  if (info.choosesConstants_)                        // the driver puts them where the program reads
+    for (VRegInfo* reg : info.cfg->vregs->all())
+      if (reg->regType == regtype::C) reg->GetFirstDef()->flags |= IrFlagKeep;
   info.cfg->curLine = decoder->line + 1;
   info.cfg->curColumn = 4;
 }

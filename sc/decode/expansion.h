@@ -404,6 +404,7 @@ class ExpansionInfo {
 
   uint32_t waveSize_;
   bool waveSizeDeclared_ = false;
+  bool choosesConstants_ = false;    // float constants by a register: all that the program defines must be told
   Vector<Region> ldsDecls_, gdsDecls_;
 };
 

@@ -295,6 +295,7 @@ IRSource ExpansionInfo::LoadConstBuffer(const ILOperand& operand) {
     element = IRSource::Int(operand.number);
     if (operand.relative == Relative::Register || operand.second) compiler->FatalError(SCFatalProgram);
     if (operand.relative == Relative::Address) {
+      choosesConstants_ = true;
       VRegInfo* index = NewTemp();
       if (operand.byLoop()) {
         QueuePreInst(BuildInst(IrMovFloat, index, kWriteX, {IRSource(GetILRegister(regtype::R, kLoopIndexRegister))}));

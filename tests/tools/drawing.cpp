@@ -73,6 +73,7 @@ struct Drawing::Program {
   std::vector<UserDataElement> elements = std::vector<UserDataElement>(1024);
   SC_SRCSHADER source = {};
   std::vector<SCInternalConst> fromDriver = std::vector<SCInternalConst>(16);
+  std::vector<SCDefinedConst> defined = std::vector<SCDefinedConst>(16);
   union Record {
     SCShaderOutputVS vertex;
     SCShaderOutputPS pixel;
@@ -177,6 +178,8 @@ struct Drawing::Program {
     for (uint32_t i = 0; i < 32; ++i) record.vertex.inputMapping[i] = mode == 4 || mode == 2 || !mode ? 6 | i << 8 : 0;
     record.vertex.internalConstCapacity[0] = fromDriver.size();
     record.vertex.internalConsts[0] = fromDriver.data();
+    record.vertex.definedConstCapacity[0] = defined.size();
+    record.vertex.definedConsts[0] = defined.data();
 
     SCExportTable table;
     SCGetExportFunctions(&table);
@@ -379,6 +382,9 @@ void Drawing::compileTogether(Program& first, Program& second) {
   const bool isHull = &second == hull_.get();
   std::vector<UserDataElement> own;              // the client's layout
   if (settings_.givesBack && !isOn(sc::Switch::SplitUserData)) own = commonLayout(first, second);
+  for (UserDataElement& element : own)           // both have one buffer of constants then
+    if (element.dataClass == ConstBuffer && element.id == second.description[0].constantsBufferId)
+      element.id = first.description[0].constantsBufferId;
   for (Program* program : {&first, &second}) {
     program->elements = own;
     program->elements.resize(1024);
@@ -394,6 +400,7 @@ void Drawing::compileTogether(Program& first, Program& second) {
   }
   SCShaderOutput& told = isHull ? static_cast<SCShaderOutput&>(record.hull) : record.geometry;
   told.internalConstCapacity[0] = first.fromDriver.size(), told.internalConsts[0] = first.fromDriver.data();
+  told.definedConstCapacity[0] = first.defined.size(), told.definedConsts[0] = first.defined.data();
   for (uint32_t i = 0; i < 32; ++i) (isHull ? record.hull.inputMapping : record.geometry.inputMapping)[i] = 6 | i << 8;
   SCShaderOutput* const outputs[4] = {isHull ? &record.hull : nullptr, isHull ? nullptr : &record.geometry, nullptr,
                                       nullptr};
@@ -418,6 +425,7 @@ void Drawing::compileTogether(Program& first, Program& second) {
   if (settings_.changeRecord) settings_.changeRecord(&common);
   first.client.code = client.buffers.at(common.code.ptr);
   second.client.code.clear();
+  second.defined = first.defined;
   SCShaderOutputVS& vertex = first.record.vertex;
   static_cast<SCShaderOutput&>(vertex) = common;
   static_cast<SCShaderOutput&>(second.record.vertex) = common;
@@ -1759,8 +1767,12 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
       memcpy(memory_.At(kConstants + 16 * row++, 16), a.data.get(), std::min<size_t>(a.size, 16));
     }
   }
-  for (const Program* program : {vertex_.get(), hull_.get(), domain_.get(), geometry_.get(), pixel_.get(), kernel_.get()})
-    for (uint32_t i = 0; program && i < program->record.vertex.internalConstCount[0]; ++i) {
+  for (const Program* program : {vertex_.get(), hull_.get(), domain_.get(), geometry_.get(), pixel_.get(), kernel_.get()}) {
+    if (!program) continue;
+    const uint64_t buffer = kConstants + program->description[0].constantsBufferId * kRoom;
+    for (uint32_t i = 0; i < program->record.vertex.definedConstCount[0]; ++i)
+      memcpy(memory_.At(buffer + 16 * program->defined[i].index, 16), program->defined[i].values, 16);
+    for (uint32_t i = 0; i < program->record.vertex.internalConstCount[0]; ++i) {
       // Where the picture begins in the window; a factor of texels.
       const SCInternalConst& wanted = program->fromDriver[i];
       const float value = wanted.sourceKind == 11   ? 100
@@ -1768,9 +1780,9 @@ std::string Drawing::draw(std::vector<Argument>& arguments) {
                           : wanted.sourceKind == 22 ? 2
                                                     : 0;
       if (!value) continue;
-      const uint64_t buffer = kConstants + program->description[0].constantsBufferId * kRoom;
       memcpy(memory_.At(buffer + 16 * wanted.index + 4 * wanted.component, 4), &value, 4);
     }
+  }
   // How many samples the target has, and the row in which their positions begin.
   const uint32_t samplePlace[2] = {settings_.samples, 7};
   memcpy(memory_.At(kConstants + kSampleTable * kRoom + 16 * 128, 8), samplePlace, 8);
