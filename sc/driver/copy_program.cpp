@@ -115,6 +115,28 @@ class CopyWriter {
   Vector<uint32_t>& words_;
 };
 
+// The copy program in the place of the vertex program, whose turn comes later: also in another attempt, if this one ends
+// here.
+class VertexPlace {
+ public:
+  VertexPlace(Compiler* compiler, SC_SRCSHADER* input, SCShaderOutput* record)
+      : compiler_(compiler),
+        input_(std::exchange(compiler->stageInputs[SCStageVS], input)),
+        record_(std::exchange(compiler->stageOutputs[HwVertex], record)) {}
+  ~VertexPlace() {
+    compiler_->stageInputs[SCStageVS] = input_, compiler_->stageOutputs[HwVertex] = record_;
+    if (!input_) return;
+    compiler_->switches.currentStage = SCStageVS;
+    compiler_->switches.SetupStageSwitches(input_->u32SCOptions);
+  }
+  VertexPlace(const VertexPlace&) = delete;
+
+ private:
+  Compiler* compiler_;
+  SC_SRCSHADER* input_;
+  SCShaderOutput* record_;
+};
+
 }  // namespace
 
 void Compiler::CompileCopyProgram() {
@@ -146,17 +168,13 @@ void Compiler::CompileCopyProgram() {
   compileArena()->ReleaseAll();
   passArena()->ReleaseAll();
   ResetState();
-  SC_SRCSHADER* const otherInput = std::exchange(stageInputs[SCStageVS], &program->source);
-  SCShaderOutput* const otherRecord = std::exchange(stageOutputs[HwVertex], copyRecord);
+  const VertexPlace place(this, &program->source, copyRecord);
   switches.currentStage = SCStageVS;
   switches.SetupStageSwitches(program->source.u32SCOptions);
   limits->ResetForCompile();
   copied = &program->copied;
   RunSteps(this, pipeline);
   copied = nullptr;
-  stageInputs[SCStageVS] = otherInput, stageOutputs[HwVertex] = otherRecord;
-  if (!otherInput) return;
-  switches.SetupStageSwitches(otherInput->u32SCOptions);         // its turn comes
 }
 
 }  // namespace sc
