@@ -7,6 +7,7 @@
 //
 // Whoever can't go on throws CompileAborted. The guard needs to repair nothing: all that an attempt built lies in its
 // arenas, and they go with it.
+#include <algorithm>
 #include <exception>
 
 #include "sc/core/dbg_map.h"
@@ -45,16 +46,17 @@ uint32_t Compiler::CompileGroup(SCShaderOutput* const* outputs, SC_SRCSHADER* co
   }
 
   // Programs go by stage, but a domain shader that runs merged with the geometry shader comes before it.
+  const bool merged = SCTargetConstants(family).SupportsMergedStages();
   programCount = 0;
   for (SC_SRCSHADER* input : stageInputs)
     if (input) programs[programCount++] = input;
-  if (programCount == 2 && programs[0] == stageInputs[SCStageGS] && programs[1] == stageInputs[SCStageDS] &&
-      programs[1]->description->hwStageMode == SCModeExport)
-    std::swap(programs[0], programs[1]);
+  const SC_SRCSHADER* domain = stageInputs[SCStageDS];
+  if (domain && stageInputs[SCStageGS] && domain->description->hwStageMode == SCModeExport &&
+      (merged || programCount == 2))
+    std::rotate(programs, programs + programCount - 1, programs + programCount);
 
   static constexpr HwStage kSeparate[] = {HwLocal, HwHull, HwExport, HwGeometry, HwVertex, HwPixel};
   static constexpr HwStage kMerged[] = {HwLocalHull, HwExportGeometry, HwVertex, HwPixel};
-  const bool merged = SCTargetConstants(family).SupportsMergedStages();
   for (SCShaderOutput*& slot : stageOutputs) slot = nullptr;
   for (uint32_t i = 0; i < (merged ? 4 : 6); ++i) {
     if (outputs[i]) outputs[i]->chipId = info.chipId;

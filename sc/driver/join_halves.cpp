@@ -153,6 +153,17 @@ void TakeVertexPart(Record* to, const SCShaderOutputVS* first) {
   to->exportVertexSize = first->exportVertexSize, to->vsFlagA = first->vsFlagA;
 }
 
+// A program that rejects triangles is both halves: it fills the client's record itself.
+bool HasBothHalves(Compiler* compiler) {
+  for (const SCStage stage : {SCStageVS, SCStageDS}) {
+    const SC_SRCSHADER* input = compiler->stageInputs[stage];
+    if (!input || !input->description->RunsOnExportStage() || !input->description->RejectsTriangles()) continue;
+    if (compiler->stageInputs[SCStageGS]) compiler->FatalError(SCFatalProgram);
+    return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 void Compiler::SeparateHalves() {
@@ -161,7 +172,8 @@ void Compiler::SeparateHalves() {
     stageOutputs[HwLocal] = NewVertexRecord(this, client);
     stageOutputs[HwHull] = NewRecord<SCShaderOutputHS>(this, client);
   }
-  if (const SCShaderOutputEsGs* client = static_cast<SCShaderOutputEsGs*>(stageOutputs[HwExportGeometry])) {
+  const SCShaderOutputEsGs* client = static_cast<SCShaderOutputEsGs*>(stageOutputs[HwExportGeometry]);
+  if (client && !HasBothHalves(this)) {
     stageOutputs[HwExport] = NewVertexRecord(this, client);
     stageOutputs[HwGeometry] = NewRecord<SCShaderOutputGS>(this, client);
   }
@@ -192,7 +204,7 @@ void Compiler::JoinHalves() {
           JoinResources(second->hull.SPI_SHADER_PGM_RSRC2_HS, second, first->SPI_SHADER_PGM_RSRC2_VS, first) |
           RoomOfVertex(family, first) << target.GetLdsSizeShiftMergedLocalHull();
   }
-  if (before || geometry) {
+  if ((before || geometry) && !HasBothHalves(this)) {
     SCShaderOutputEsGs* to = static_cast<SCShaderOutputEsGs*>(stageOutputs[HwExportGeometry]);
     const SCShaderOutputVS* first = before ? static_cast<SCShaderOutputVS*>(stageOutputs[HwExport]) : nullptr;
     const SCShaderOutputGS* second = geometry ? static_cast<SCShaderOutputGS*>(stageOutputs[HwGeometry]) : nullptr;

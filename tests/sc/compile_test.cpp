@@ -202,7 +202,9 @@ TEST(Compile, LeavesTheDirectRoute) {
 // The second half of a merged stage is compiled first, and adds to what the first one left.
 TEST(Compile, GroupsOfStages) {
   static std::vector<std::string> order;
+  static const SCShaderOutput* last;
   const PipelineStep steps[] = {{"note", always, false, [](Compiler* c) {
+    last = c->GetStageOutputRecord();
     order.push_back(std::to_string(c->stage()) + ":" +
                     std::to_string(reinterpret_cast<uintptr_t>(c->GetStageOutputRecord()->code.ptr)));
   }}, {}};
@@ -210,11 +212,14 @@ TEST(Compile, GroupsOfStages) {
     uint32_t chipId;
     std::vector<std::pair<int, int>> programs;   // stage, hardware stage mode
     std::vector<std::string> order;              // stage:output record
+    bool rejects = false;                        // triangles: it fills the client's record itself
   } cases[] = {
       {16, {{0, 0}, {4, 1}}, {"4:0", "0:0"}},
       {16, {{5, 2}, {2, 3}}, {"2:1", "5:1"}},
       {14, {{5, 2}, {2, 3}, {1, 5}}, {"5:2", "2:3", "1:5"}},
       {14, {{0, 4}, {1, 5}}, {"1:5", "0:4"}},
+      {16, {{0, 0}, {4, 1}, {5, 2}, {2, 3}, {1, 5}}, {"4:0", "2:1", "1:3", "0:0", "5:1"}},
+      {16, {{0, 2}, {1, 5}}, {"1:3", "0:1"}, true},
   };
   for (const auto& c : cases) {
     TableClient client(c.chipId);
@@ -230,6 +235,7 @@ TEST(Compile, GroupsOfStages) {
     for (size_t i = 0; i < c.programs.size(); ++i) {
       il[i][1] = c.programs[i].first << 16;
       descriptions[i].hwStageMode = c.programs[i].second;
+      descriptions[i].mergedStage = c.rejects;
       sources[i].description = &descriptions[i];
       descriptions[i].waveSize = 64;
       sources[i].il = il[i].data();
@@ -239,6 +245,7 @@ TEST(Compile, GroupsOfStages) {
     order.clear();
     EXPECT_EQ(0u, client.compiler()->CompileGroup(outputs, inputs.data(), inputs.size()));
     EXPECT_EQ(c.order, order);
+    EXPECT_EQ(c.rejects, last == outputs[1]);
     EXPECT_FALSE(client.compiler()->groupCompile);
     client.Destroy();
   }
