@@ -35,11 +35,11 @@ bool PatternVop2ToSop2(const Match& match) {
          !(inst->opcode == V_AND_B32 && second->immLow == 0xFFFF);
 }
 
-// Where the scalar unit can't divide itself, the vector unit is faster: it knows reciprocals.
+// By a constant, which takes a product's upper half. By others the vector unit is faster: it knows reciprocals.
 bool DividesScalars(const Match& match) {
-  const PeepholeInst& division = match.pattern->target(0);
-  return match.compiler->targetInfo->HasHardwareOpcode(kPeepholeOpcodes[division.opcodes + match.alternative], false) &&
-         HasNoVectorSources(match.GetMatchedInst(0));
+  const SCInst* division = match.GetMatchedInst(0);
+  return division->GetDst()->size == 4 && division->GetSrc(1)->IsImm() && HasNoVectorSources(division) &&
+         match.compiler->targetInfo->HasHardwareOpcode(S_MUL_HI_U32, false);
 }
 
 // All that choose by the comparison do so, or none: else it would be made twice.
