@@ -1,7 +1,7 @@
 // State of the diagnostics of a run.
 #pragma once
 #include <cstdio>
-#include <set>
+#include <map>
 #include <tuple>
 #include <vector>
 #include "frontend/diagnostics/report.h"
@@ -41,7 +41,8 @@ struct diag_state {
   };
   std::vector<context> contexts;
   bool in_template_declaration = false;  // it is read several times, and by its instances again
-  std::set<std::tuple<uint32_t, uint16_t, uint16_t, int>> said_of_templates;       // line, column, message, severity
+  struct repeats { int32_t scope; uint32_t count; };     // since the first time, in the last such scope
+  std::map<std::tuple<uint32_t, uint16_t, uint16_t, int>, repeats> said_of_templates; // line, column, message, severity
 
   // While something is only tried, its errors are noted here and not reported. Null: nothing is.
   bool* trial_has_failed = nullptr;

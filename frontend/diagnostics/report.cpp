@@ -25,6 +25,7 @@
 #include "frontend/il/source_file.h"
 #include "frontend/lexer/input_stack.h"
 #include "frontend/lexer/macro.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/state.h"
 #include "frontend/types/type_walk.h"
 
@@ -268,9 +269,20 @@ int effective_severity(message_id m, int sev) {
   return sev <= sev_soft_error && wanted ? wanted : sev;
 }
 
+// Within one scope, a macro that says the same again and again is heard at last.
+bool was_said_of_template(message_id m, const source_position& at, int sev) {
+  const auto [place, is_new] = diag.said_of_templates.insert({{at.seq, at.column, m, sev}, {}});
+  if (is_new) return false;
+  diag_state::repeats& known = place->second;
+  const int32_t scope = scopes.top().number;
+  if (known.scope != scope) known = {scope, 0};
+  else ++known.count;
+  return known.count <= diag.error_limit;
+}
+
 bool was_said(message_id m, const source_position& at, int sev) {
   const bool is_of_template = diag.in_template_declaration || !diag.contexts.empty();
-  if (is_of_template && !diag.said_of_templates.insert({at.seq, at.column, m, sev}).second) return true;
+  if (is_of_template && was_said_of_template(m, at, sev)) return true;
   if (!diag.said_of_body) return false;
   for (const diag_state::said& s : *diag.said_of_body)
     if (s.message == m && s.at == at) return true;

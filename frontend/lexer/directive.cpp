@@ -63,10 +63,6 @@ directive_kind get_directive_kind() {
   return dk_not_valid;
 }
 
-void report_extra_text(const pp_token& t) {
-  diag_at(opt.microsoft_mode ? sev_warning : sev_soft_error, msg_extra_text_in_directive, position_of(t));
-}
-
 // directive-end: newline
 void check_end_of_directive() {
   pp_token t;
@@ -198,7 +194,7 @@ void skip_to_endif(bool from_false_branch) {
         scan.skipping_conditional_group = directives.rest_was_reported = false;
         return check_end_of_conditional_directive();
       case dk_endif:
-        directives.rest_was_reported = !is_ours;
+        directives.rest_was_reported = false;
         if (is_ours) scan.skipping_conditional_group = false;
         close_group(at);
         if (is_ours) return;
@@ -389,8 +385,8 @@ void process_line(bool is_marker) {
     literal.add(t);
     literal.finish(text);
     name = copy_string_to_il(true, text.string_text);
+    is_system = false;
     if (is_marker) {
-      is_system = false;
       for (next_pp_token(t); t.kind == tok_pp_number; next_pp_token(t)) is_system |= spelling(t) == "3";
     } else {
       next_pp_token(t);
@@ -465,6 +461,10 @@ void proc_assert(bool add) {
 }
 
 } // namespace
+
+void report_extra_text(const pp_token& t) {
+  diag_at(opt.microsoft_mode ? sev_warning : sev_soft_error, msg_extra_text_in_directive, position_of(t));
+}
 
 // rest-of-directive: character*
 std::string rest_of_directive() {

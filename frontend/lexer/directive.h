@@ -50,6 +50,7 @@ extern thread_local directive_state& directives;
 void pp_directive(const source_position& at);            // the "#" was read; leaves the cursor at the line's end
 std::string rest_of_directive();                         // the text of its line, a blank for a comment
 void skip_rest_of_directive();                           // after an error
+void report_extra_text(const pp_token& t);               // behind a directive that is complete
 void report_unclosed_conditionals();                     // of the file on top
 std::string rest_of_directive_text();                    // tokens, with single blanks where there was white space
 

@@ -62,6 +62,7 @@ struct macro_state {                   // of a translation unit
   uint32_t counter = 0;                // __COUNTER__
   int stdc_value = 1;
   const char* command_line_text = nullptr; // definition being processed
+  bool collects_arguments = false;         // of an invocation: its ")" is still to come
 };
 extern thread_local macro_state& macros;
 

@@ -7,6 +7,7 @@
 //     #define g(a) f(a)                   is done and f may be expanded again: 2*9*g
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "frontend/base/host_file.h"
 #include "frontend/base/job.h"
@@ -416,7 +417,9 @@ bool expand_macro(symbol* macro, pp_token& name) {
   if (!def.is_object_like) {
     const bool outer_hold = pp_output.on_hold;
     hold_output(true);
+    const bool outer_collects = std::exchange(macros.collects_arguments, true);
     const bool is_whole = collect_arguments(macro, arguments);
+    macros.collects_arguments = outer_collects;
     hold_output(outer_hold);
     if (!is_whole) return put_back_invocation(macro, arguments), true;
     trace_arguments("raw", def, arguments, &macro_argument::raw);

@@ -55,7 +55,7 @@ class condition {
   bool evaluate() {
     next();
     pp_value result = comma();
-    if (!at_end()) fail(msg_extra_text_in_directive);
+    if (!at_end()) report_extra_text(t_);
     return bool(result);
   }
 

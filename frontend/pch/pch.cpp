@@ -347,7 +347,6 @@ message_id find_reason(candidate& file) {
   return message_id(0);
 }
 
-// Its reason is told when this file was asked for, else to those who want to know.
 bool is_applicable(candidate& file) {
   traced t(3, "pch_is_applicable");
   if (!read_file(file)) return false;
@@ -356,15 +355,25 @@ bool is_applicable(candidate& file) {
   } catch (const damaged_precompiled_header&) {
     file.reason = msg_bad_pch_file;
   }
-  if (file.reason && (!opt.automatic_pch || opt.pch_verbose || is_traced("pch")))
-    warning_at(file.reason, null_source_position, file.name.c_str());
   if (file.reason == msg_pch_headers_changed && opt.automatic_pch) remove_file(file.name.c_str());
   return !file.reason;
+}
+
+// When this file was asked for, else to those who want to know.
+void tell_reason(const candidate& file) {
+  if (file.reason && (!opt.automatic_pch || opt.pch_verbose || is_traced("pch")))
+    warning_at(file.reason, null_source_position, file.name.c_str());
 }
 
 std::string in_pch_directory(const std::string& name) {
   return opt.pch_dir && !is_absolute_file_name(name.c_str()) ? compose_file_name(opt.pch_dir, name.c_str()) : name;
 }
+
+// A source may be named like one.
+bool is_old_file(const std::string& name) {
+  return is_regular_file(name.c_str()) && !is_primary_source_file(name.c_str());
+}
+
 std::string name_of_own_file() { return in_pch_directory(derive_file_name(opt.primary_source_file_name, kSuffix)); }
 
 std::string place_of(const pch_event& event) {
@@ -386,6 +395,7 @@ bool find_applicable_pch(candidate& best) {
     if (is_traced("pch"))
       fprintf(diag.debug_output_file, "PCH file %s, applicable: %s%s\n", name.c_str(), applicable ? "TRUE" : "FALSE",
               applicable ? place_of(pch.source_events[file.covered - 1]).c_str() : "");
+    tell_reason(file);
     if (!applicable || file.covered < best.covered) continue;
     best = file;
     if (name == own || best.covered == pch.source_events.size()) break;
@@ -448,6 +458,7 @@ bool restore(const candidate& file, const record_set& of_new_unit) {
 const char* reason_against_file(bool is_between_declarations) {
   if (pch.at_header_stop.cannot_create_file) return "cannot_create_pch_file is set";
   if (!is_between_declarations) return "not between top level declarations";
+  if (macros.collects_arguments) return "macro invocation in process";
   if (scopes.scope_depth > 0) return "not at file scope";
   if (!directives.if_stack.empty()) return "in a macro or #if";
   if (diag.error_count) return "there have been errors";
@@ -482,7 +493,7 @@ void write_precompiled_header(uint32_t last_seq) {
   append_number(bytes, check_sum(bytes.data() + start, bytes.size() - start));
 
   const std::string name = opt.create_pch ? in_pch_directory(opt.pch_file_name) : name_of_own_file();
-  if (is_regular_file(name.c_str())) remove_file(name.c_str());
+  if (is_old_file(name)) remove_file(name.c_str());
   FILE* file = open_output_file_or_report(name.c_str(), true, 0, msg_file_precompiled_header);
   pch_message(msg_creating_pch_file, name);
   if (trace.debug_level >= 3) dump_events(("Events to be recorded in " + name + ":\n").c_str(), pch.source_events);
@@ -549,10 +560,11 @@ bool precompiled_header_processing() {
   if (opt.use_pch) {
     file.name = in_pch_directory(opt.pch_file_name);
     in_use = is_applicable(file) && restore(file, pch.of_new_unit);
+    tell_reason(file);
   } else if (opt.automatic_pch) {
     in_use = find_applicable_pch(file) && restore(file, pch.of_new_unit);
     const std::string own = name_of_own_file();
-    if ((!in_use || file.name != own) && is_regular_file(own.c_str())) {
+    if ((!in_use || file.name != own) && is_old_file(own)) {
       if (trace.debug_level >= 3) fprintf(diag.debug_output_file, "Removing PCH file: %s\n", own.c_str());
       remove_file(own.c_str());
     }

@@ -224,6 +224,12 @@ TEST_F(Diagnostics, Severities) {
             "Warnings being treated as errors\n\"k.cl\", line 3: error: expected a \")\"\n  }\n  ^\n\n");
   EXPECT_EQ(shown(sev_warning, m, at), "error");
   EXPECT_EQ(diag.error_count, 2u);
+
+  begin();                                               // in a template, what comes again isn't said, up to the limit
+  diag.error_limit = 2;
+  diag.contexts.push_back({nullptr, at});
+  output([&] { for (int i = 0; i < 5; ++i) warning_at(m, at); });
+  EXPECT_EQ(diag.warning_count, 3u);
 }
 
 TEST_F(Diagnostics, EndsOfTheRun) {
