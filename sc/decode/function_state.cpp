@@ -482,7 +482,10 @@ bool ILFunctionState::EvalLiteral(const ILOperand& source, float values[4]) cons
     if (source.modifiers & ILOperand::Bias) v -= 0.5f;
     if (source.modifiers & ILOperand::TimesTwo) v *= 2;
     if (source.modifiers & ILOperand::Sign) v = v > 0 ? 1 : v < 0 ? -1 : 0;
-    if (c < source.divisor() && source.divisor() < 4) v /= values[source.divisor()];
+    if (c < source.divisor() && source.divisor() < 4) {          // by a product, in which 0 times anything is 0
+      const float part = 1 / values[source.divisor()];
+      v = v && part ? v * part : 0;
+    }
   }
   for (uint32_t c = 0; c < 4; ++c) {
     float& v = values[c];

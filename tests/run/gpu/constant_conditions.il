@@ -26,6 +26,9 @@ endif
 ifc_relop(gt) c0, c1
   mov r0.___w, l1.w
 endif
+ifc_relop(ne) c2_divcomp(z), c2
+  mov r0.__z_, l1.y
+endif
 uav_raw_store_id(11) mem0, cb1[0].x, r0
 endmain
 end
