@@ -111,9 +111,12 @@ void pop_stmt_stack() {
   reachability& reach = statements.reach;
   entry.merged.merge(reach);
   switch (entry.kind) {
-    case ssk_while: case ssk_for:
-      reach = entry.condition_is_true ? kUnreachable : entry.at_start;
+    case ssk_while: case ssk_for: {
+      const bool is_entered = !entry.at_start.reachable && (entry.contains_label || entry.contains_case_label);
+      if (entry.condition_is_true) reach = kUnreachable;
+      else if (!is_entered || !reach.reachable) reach = entry.at_start;       // else a jump leads to the condition
       break;
+    }
     case ssk_do:
       if (entry.condition_is_true) reach = kUnreachable;
       break;
