@@ -322,6 +322,21 @@ SCSource SCRegisterAllocator::Spiller::Fetch(const SCSource& source, SCBlock* bl
   return {merge->GetDst(), source.size, uint16_t(source.subloc % 4)};
 }
 
+// Likewise, for vector registers. What had to be loaded for that is in one of them, and its own register free again.
+SCSource SCRegisterAllocator::Spiller::PassOn(const SCSource& source, SCBlock* block, SCInst* before) {
+  const uint32_t copies = copies_->size();
+  const SCSource fetched = Fetch(source, block, before);
+  if (copies_->size() == copies) {
+    fetched.opnd->def->flags &= ~kSpillCode;  // others may be loaded behind it
+    return fetched;
+  }
+  const Part part(fetched.opnd, fetched.subloc, fetched.size);
+  SCInst* copy = Build(compiler_, MERGE, VectorTemp(Dwords(source)), part);
+  allocator_->InsertSpillCode(block, before, copy)->flags &= ~kSpillCode;
+  while (copies_->size() > copies) Forget(copies_->back().reg);
+  return {copy->GetDst(), source.size, 0};
+}
+
 // For an instruction that reads all lanes, of which it has `taken` so many dwords already. Lanes that are off keep what
 // their registers hold, so no other value may have these.
 SCSource SCRegisterAllocator::Spiller::LoadForAllLanes(const SCSource& source, SCInst* before, uint32_t* taken) {
@@ -368,7 +383,9 @@ void SCRegisterAllocator::Spiller::RewriteInstruction(SCInst* inst) {
   Step step = {inst};
   if (steps_.back().inst == inst) step = steps_.PopBack();
   used_ = 0;
-  for (const SCSource& source : inst->srcs()) MarkUses(source);
+  const bool passesOn = PassesOn(inst);
+  for (const SCSource& source : inst->srcs())
+    if (!passesOn) MarkUses(source);
   MakeRoomForCopies(roomHere_ = step.room, false);
   read_.Clear();
   const SCOperand* mask = inst->opcode == BREAK || inst->opcode == CONTINUE ? inst->GetSrc(1) : nullptr;
@@ -382,7 +399,9 @@ void SCRegisterAllocator::Spiller::RewriteInstruction(SCInst* inst) {
     const SCSource source = inst->src(i);
     if (!IsSpilled(source.opnd)) continue;
     if (inst->opcode == KEEP_ALIVE && c_.vector) return inst->Remove();   // its place is as long-lived
-    const SCSource fetched = readsAll ? LoadForAllLanes(source, inst, &forAll) : Fetch(source, inst->block, inst);
+    const SCSource fetched = readsAll   ? LoadForAllLanes(source, inst, &forAll)
+                             : passesOn ? PassOn(source, inst->block, inst)
+                                        : Fetch(source, inst->block, inst);
     inst->SetSrcFull(i, fetched.opnd, fetched.subloc, fetched.size, inst->GetSrcExtend(i));
     ForEachRegister(source, [this](uint32_t reg) { read_.PushBack(reg); });
   }
@@ -492,16 +511,7 @@ void SCRegisterAllocator::Spiller::LeaveTo(SCBlock* to, SCBlock* from) {
     const SCSource source = phi->src(edge);
     if (!IsSpilled(phi->GetDst())) {
       if (!IsSpilled(source.opnd)) continue;
-      const uint32_t before = copies_->size();
-      const SCSource fetched = Fetch(source, from, nullptr);
-      if (PassesOn(phi) && copies_->size() > before) {
-        const Part part(fetched.opnd, fetched.subloc, fetched.size);
-        SCInst* copy = Build(compiler_, MERGE, VectorTemp(Dwords(source)), part);
-        allocator_->InsertSpillCode(from, nullptr, copy)->flags &= ~kSpillCode;
-        phi->SetSrc(edge, copy->GetDst());
-        while (copies_->size() > before) Forget(copies_->back().reg);
-        continue;
-      }
+      const SCSource fetched = PassesOn(phi) ? PassOn(source, from, nullptr) : Fetch(source, from, nullptr);
       phi->SetSrcFull(edge, fetched.opnd, fetched.subloc, fetched.size);
       fetched.opnd->def->flags &= ~kSpillCode;  // others may be loaded behind it
       continue;

@@ -230,13 +230,14 @@ void SCRegisterAllocator::Spiller::VisitBackward(const SCBlock* block) {
     }
     const int32_t roomBehind = room_;
     room_ = limit_;
-    loads = 0;
+    loads = passing = 0;
     for (const SCSource& source : inst->srcs()) {
-      if (IsSpilled(source.opnd)) loads += Dwords(source);
+      if (IsSpilled(source.opnd) && PassesOn(inst)) passing = std::max(passing, Dwords(source));
+      else if (IsSpilled(source.opnd)) loads += Dwords(source);
       ForEachRegister(source, [this](uint32_t reg) { Add(reg); });
     }
-    MakeRoom(loads);
-    addStep(inst, roomBehind, loads);
+    MakeRoom(loads + passing);
+    addStep(inst, roomBehind, loads + passing);
   }
   ++now_;
   MakeRoom(0);

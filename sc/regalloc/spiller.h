@@ -49,9 +49,11 @@ class SCRegisterAllocator::Spiller {
     return allocator_->ClassOf(operand) == &c_ && operand->def && operand->def->id < firstNew_;
   }
   bool IsSpilled(const SCOperand* operand) const { return IsValue(operand) && spilled_.Contains(operand->reg); }
-  // Spilled scalars go on to such a phi's vector registers one after the other.
-  bool PassesOn(const SCInst* phi) const {
-    return !c_.vector && allocator_->ClassOf(phi->GetDst()) == &allocator_->vector_;
+  // Spilled scalars go on to vector registers one after the other: to such a phi's, or to a function's parameters.
+  bool PassesOn(const SCInst* inst) const {
+    if (c_.vector) return false;
+    if (inst->opcode == op::CALL) return !CallsClient(inst);
+    return inst->IsPhi() && allocator_->ClassOf(inst->GetDst()) == &allocator_->vector_;
   }
   template <class F>
   void ForEachRegister(const SCSource& source, F visit) const {
@@ -120,6 +122,7 @@ class SCRegisterAllocator::Spiller {
   void RewriteInstruction(SCInst* inst);
   void MarkUses(const SCSource& source);
   SCSource Fetch(const SCSource& source, SCBlock* block, SCInst* before);
+  SCSource PassOn(const SCSource& source, SCBlock* block, SCInst* before);
   SCSource LoadForAllLanes(const SCSource& source, SCInst* before, uint32_t* taken);
   static Lanes LanesBehind(const SCInst* inst);
   void FindLanes();

@@ -193,6 +193,25 @@ TEST(Pressure, FunctionOfManyValues) {
     }
 }
 
+// A function has its parameters in vector registers, so a caller needn't have all of them in scalar ones at once.
+TEST(Pressure, ManyScalarsGoToAFunction) {
+  constexpr uint32_t kCount = 80;
+  std::string body, differences = "func 1\nmov r0._y, l0.x\n";  // where the buffer is doesn't matter
+  int32_t expected = 0;
+  for (int32_t i = 0; i < int32_t(kCount); ++i) {
+    body += Literal(i * i) + "iadd " + Target(i) + ", cb1[0].x, " + UseLiteral(i * i) + "\n";
+    differences += "inegate r0._y, r0.y\niadd r0._y, r0.y, " + Value(i) + "\n";
+    expected = i * i - expected;
+  }
+  for (uint32_t family = 1; family <= kFamilyCount; ++family) {
+    const Result result = RunOn(family, body + "call 1\ncall 1\n", differences + "ret\nendfunc\n",
+                                "-fsc-keep-calls -limit-scalar-registers=40");
+    ASSERT_EQ("", result.problem) << kFamilies[family - 1];
+    EXPECT_EQ(expected, result.values[0]) << kFamilies[family - 1];
+    EXPECT_EQ(1u, Count(family, result.code, "s_setpc_b64")) << kFamilies[family - 1];  // it isn't expanded in place
+  }
+}
+
 TEST(Pressure, ValuesMoveRoundInALoop) {
   constexpr uint32_t kCount = 100;
   std::string body;
