@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <memory>
 #include <type_traits>
+#include <utility>
 
 #include "frontend/base/settings.h"
 #include "frontend/classes/state.h"
@@ -282,7 +283,7 @@ template <class A> void keep_object(A& a, template_symbol_supplement& t) {
   for (auto& [hash, instance] : t.instances) instances.insert(instance);
   keep_listed(a, instances);
   if constexpr (A::loads)
-    for (template_instance* instance : instances) t.instances.emplace(hash_template_args(instance->args), instance);
+    for (template_instance* instance : instances) t.instances.emplace(0, instance);
   keep_listed(a, t.befriending_classes);
   keep(a, t.partial_specializations);
   keep(a, t.primary);
@@ -312,6 +313,13 @@ template <class A> void keep_object(A& a, kept_body& body) {
 template <class A> void keep_object(A& a, void* object, uint8_t kind) {
   if (kind == rk_kept_body) keep_object(a, *static_cast<kept_body*>(object));
   else keep_object(a, *static_cast<template_symbol_supplement*>(object));
+}
+
+// Arguments can name templates that are loaded after those that they are for.
+void hash_instances() {
+  for (template_symbol_supplement& t : templates.all)
+    for (const auto& [hash, instance] : std::exchange(t.instances, {}))
+      t.instances.emplace(hash_template_args(instance->args), instance);
 }
 
 // Function bodies, each in its own memory region.
@@ -447,6 +455,7 @@ bool load_unit(byte_reader in, const record_set& of_new_unit) {
   keep_state(loader);
   for (int kind = rk_last_record + 1; kind < rk_last; ++kind)
     for (void* object : reader->known(kind)) keep_object(loader, object, kind);
+  hash_instances();
   if (loader.state.left()) throw_damaged();
   reader->check_regions();
   regions.unread_bodies = std::move(reader);
