@@ -111,6 +111,7 @@ void ExpansionInfo::PrepareILDestination(ILOperand& operand, uint32_t opcode) {
     return;
   }
   if (wanted.relative == Relative::Address && !wanted.byLoop()) compiler->FatalError(SCFatalProgram);
+  if (mask == kWriteNone) return;
   if (isOutput) return isHull ? StoreHullOutput(wanted, mask, result) : StoreIndexedOutput(wanted, mask, result);
   VRegInfo* array = ArrayRegister(wanted);
   const IRSource element = ElementIndex(wanted.second ? *wanted.second : wanted, wanted.type == reg::g ? 4 : 1, true);

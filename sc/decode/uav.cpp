@@ -128,6 +128,7 @@ ILResource ExpansionInfo::DescribedUav(uint32_t accessFlags) const {
   else if (kind == 1 || (accessFlags & IrUavDwords && !(accessFlags & IrUavMip))) uav.kind = ILResource::Raw;
   else uav.kind = ILResource::Typed, uav.dimension = word & 63, uav.format = word >> 6 & 15;
   if (uav.kind != ILResource::Typed) uav.mode = extended >> kAccess & 3;
+  if (uav.mode == ILResource::kPrivate) compiler->FatalError(SCFatalProgram);   // only declarations tell its size
   return uav;
 }
 

@@ -340,6 +340,8 @@ TEST(BadPrograms, ErrorsSayWhatIsWrong) {
       {"dcl_lds_id(1) 65544\n" + end, 18, "GPGPU, exceed the local data storage limit", 17},
       {"dcl_resource_id(178)_type(2d)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)\n" + end, 6,
        "More texture stages than hw allows"},
+      {"uav_raw_store_ext_access(private)_id(0) mem0.x, r2.x, r1.x, r0.xyyy\n" + end, 4,
+       "Likely a problem in input program, however cannot be more specific"},
       {"mov r0, x0[a0.x]\n" + end, 14, "Use loop relative indexing on something hw cannot supports"},
   };
   for (const auto& c : cases) {

@@ -1,4 +1,5 @@
 il_cs_2_0
+; A write of no channels changes nothing.
 ; RUN: %run -t gpus -g 4 -l 4 %s i32[]:1,4,5,12 | FileCheck %s
 ; CHECK: i32[]:3,5,7,13
 dcl_num_thread_per_group 64
@@ -14,6 +15,7 @@ iadd r2.x___, r1.x, l0.y
 mov x0[1].xyzw, r2.x
 iadd r2.x___, r2.x, l0.y
 mov x0[2].xyzw, r2.x
+mov x0[r1.x].____, r2
 iand r5.x___, r1.x, l0.y
 mov r4.xyzw, x0[r5.x + 1]
 uav_raw_store_id(11) mem0.x___, r0.x, r4.y
