@@ -51,6 +51,11 @@ class IfSplitter {
       if (SCInst* source = inst->GetSrcDefInst(i)) visit(source);
   }
   static bool IsLoad(const SCInst* inst) { return inst->IsVectorMemory() && inst->IsLoad(); }
+  // The scheduler puts notes around samples.
+  static bool IsAroundLoads(const SCInst* inst) {
+    const SCInstInternalNote* note = inst->opcode == op::NOTE ? inst->As<SCInstInternalNote>() : nullptr;
+    return note && (note->noteKind == NoteLoads || note->noteKind == NoteLoadsEnd);
+  }
 
   // Two blocks, from the header straight to the join.
   static bool FindArms(const SCBlock* header, SCBlock* join, SCBlock* (&arms)[2]) {
@@ -87,7 +92,7 @@ class IfSplitter {
         });
         const bool isFree = (inst->IsAlu() && !(inst->flags & SCFlagCrossLane)) || inst->opcode == op::MERGE ||
                             inst->opcode == op::UNDEFINED;
-        if (!isFree && !inst->IsLoad()) return false;            // all else has its place in the order of things
+        if (!isFree && !inst->IsLoad() && !IsAroundLoads(inst)) return false;   // all else has its place in the order of things
         if (!isFree && usesLoaded) return false;
         loads += IsLoad(inst), uses += usesLoaded;
         Put(inst, !isFree ? Stays : usesLoaded ? Moves : MayMove);
