@@ -37,7 +37,10 @@ IRInst* ExpansionInfo::BuildInst(uint32_t opcode, VRegInfo* dst, uint32_t mask,
 
 void ExpansionInfo::FlushQueuedInsts(bool post) {
   Vector<IRInst*>& queue = post ? postInsts : preInsts;
-  for (IRInst* made : queue) EmitInst(made);
+  for (IRInst* made : queue) {
+    if (preciseMask) made->resultFlags |= IrResultPrecise;
+    EmitInst(made);
+  }
   queue.Clear();
 }
 
@@ -51,9 +54,10 @@ void ExpansionInfo::EmitPrecise(IRInst* made) {
   const uint32_t mask = made->GetDstMask();
   if (!preciseMask || !made->CountDstChannels() || info->HasHw(IrHwInteger)) return EmitInst(made);
 
+  const bool isStep = made->dst().reg()->regNum < 0;   // to a result, whose channels may read any of this one's
   uint32_t wanted = kWriteNone;
   for (uint32_t c = 0; c < 4; ++c)
-    if (preciseMask >> c & 1) wanted = WithChannel(wanted, c, 'w');
+    if (isStep || preciseMask >> c & 1) wanted = WithChannel(wanted, c, 'w');
   const uint32_t precise = MaskOffUnwritten(mask, wanted);
   const bool isPart = !info->HasHw(IrHwScalar | IrHwReduces) && precise != kWriteNone;
   if (info->HasHw(IrHwDataShare) || precise == mask || (isPart && info->work() != IrWork::Each)) {

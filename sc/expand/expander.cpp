@@ -29,6 +29,7 @@ void Expander::Run() {
 void Expander::Place(SCInst* inst, bool after) {
   for (SCInst* made : list) {
     if (made->origin.il < 0 && made->origin.line < 0) made->origin = inst->origin;
+    if (made->IsVectorAlu() && inst->IsVectorAlu()) made->AsVectorAlu()->precise |= inst->AsVectorAlu()->precise;
     VisitLater(made);
   }
   if (after) list.InsertAllAfter(inst); else list.InsertAllBefore(inst);

@@ -94,6 +94,9 @@ TEST(Expansion, Instructions) {
       {"add_prec(xy) r0, r1, r2", "exact R0.xy = IrAddFloat R1, R2; R0.zw = IrAddFloat R1, R2; "},
       {"add_prec(xy) r0, r0.yzwx, r2",
        "R-1 = IrMovFloat R0; exact R0.xy = IrAddFloat R-1.yzwx, R2; R0.zw = IrAddFloat R-1.yzwx, R2; "},
+      {"exn_prec(x) r0, r1",
+       "exact R-1 = IrMulFloat R1, (3FB8AA3B,3FB8AA3B,3FB8AA3B,3FB8AA3B); exact R-2.x = IrExp R-1.wwww; "
+       "R0 = IrMovFloat R-2.xxxx; "},
       {"dadd_prec(x) r0, r1, r2", "exact R0 = IrAddFlt64 R1, R2; "},
       {"add r0, r1.x1z0, r2", "R-1 = IrMovFloat R1; R-1.yw = IrMovFloat (0,3F800000,0,0); R0 = IrAddFloat R-1, R2; "},
       {"itof_x2 r0.xy, r1",
