@@ -194,7 +194,7 @@ void skip_to_endif(bool from_false_branch) {
         scan.skipping_conditional_group = directives.rest_was_reported = false;
         return check_end_of_conditional_directive();
       case dk_endif:
-        directives.rest_was_reported = false;
+        directives.rest_was_reported = !is_ours;         // of those within, only the names count
         if (is_ours) scan.skipping_conditional_group = false;
         close_group(at);
         if (is_ours) return;

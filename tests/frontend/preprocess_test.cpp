@@ -150,7 +150,7 @@ TEST_F(Preprocess, Messages) {
     {"#nothing", 2, "unrecognized preprocessing directive"},
     {"#endif x", 2, "the #if for this directive is missing"},
     {"#if 1\n#endif x", 0, "extra text after expected end of preprocessing directive"},
-    {"#if 0\n#if 1\n#endif x\n#endif", 0, "extra text after expected end of preprocessing directive"},
+    {"#if 0\n#if 1\n#endif x\n#endif", 0, ""},
     {"#if 1 2\n#warning w\n#endif", 2, "#warning directive: w"},
     {"# 1 \"s.h\" 3\n#line 1 \"k.cl\"\n#warning w", 0, "#warning directive: w"},
     {"/* x", 2, "comment unclosed at end of file"},
