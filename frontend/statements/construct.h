@@ -37,7 +37,11 @@ void if_statement();
 void switch_statement();
 void while_statement();
 void do_statement();
-void for_statement();
+void for_statement(bool has_element = false);            // has_element: the body begins with what a step takes
+bool is_for_each();
+void for_each_statement();
+void loop_over_range();                                  // the block that it becomes
+void range_declaration();
 void goto_statement();
 void break_statement();
 void continue_statement();

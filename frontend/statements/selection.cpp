@@ -53,11 +53,12 @@ class loop_reachability {
 
 // loop-body: statement
 // The body's statements are silent in an unreachable loop: the loop itself is reported.
-void scan_loop_body(loop_reachability& reach) {
+void scan_loop_body(loop_reachability& reach, bool has_element = false) {
   bool was_reported = statements.reach.reported;
   statements.reach.reported = true;
   if (statements.reach.reachable) statements.reach.reported = was_reported;
-  dependent_statement();
+  if (has_element) compound_statement(cs_element);
+  else dependent_statement();
   reach.check();
 }
 
@@ -170,7 +171,7 @@ void do_statement() {
 }
 
 // for-statement: 'for' '(' (declaration | expression? ';') condition? ';' expression? ')' loop-body
-void for_statement() {
+void for_statement(bool has_element) {
   loop_reachability reach;
   il_statement* s = open_construct(ssk_for, stmk_for);
   if (!required_head()) {
@@ -182,7 +183,7 @@ void for_statement() {
   if (declarations_mix_with_statements() && !curr_construct().has_no_scope) scopes.top().head = sh_for;
   curr_construct().in_for_init = true;
   if (declarations_mix_with_statements() && token_starts_declaration(true)) {
-    declaration_statement(false);      // and its ";"
+    has_element ? range_declaration() : declaration_statement(false);      // and its ";"
   } else {
     if (lex.curr_token != tok_semicolon) expression_statement();
     required_token(tok_semicolon, msg_exp_semicolon);
@@ -205,7 +206,7 @@ void for_statement() {
   }
   --stop_count(tok_rparen);
   required_rparen_behind_value();
-  scan_loop_body(reach);
+  scan_loop_body(reach, has_element);
   close_loop();
 }
 

@@ -363,7 +363,7 @@ void statement(bool is_dependent, bool extension_seen) {
       case tok_switch: return switch_statement();
       case tok_while: return while_statement();
       case tok_do: return do_statement();
-      case tok_for: return for_statement();
+      case tok_for: return is_for_each() ? for_each_statement() : for_statement();
       case tok_try: return try_block_statement();
       case tok_try_ext: return guarded_statement();
       case tok_leave: return leave_statement();
@@ -512,7 +512,7 @@ void end_statements_before_body() {
 il_statement* compound_statement(compound_kind kind) {
   traced t(3, "compound_statement");
   nesting_level guard;
-  bool is_function_body = kind == cs_function_body;
+  const bool is_function_body = kind == cs_function_body, has_braces = kind < cs_declaration;
   il_statement* block = make_block(is_function_body ? lex.curr_token_position : statement_start());
   if (is_function_body) {
     forget_statements();
@@ -531,8 +531,11 @@ il_statement* compound_statement(compound_kind kind) {
   ++stop_count(tok_rbrace);
   uint8_t else_stops = stop_count(tok_else);
   stop_count(tok_else) = 0;
-  if (kind == cs_declaration) {
-    declaration_statement(false);
+  if (!has_braces) {
+    if (kind == cs_for_each) loop_over_range();
+    else if (kind == cs_declaration || token_starts_declaration(true)) declaration_statement(false);
+    else statement(false);
+    if (kind == cs_element) dependent_statement();
   } else {
     required_token(tok_lbrace, msg_exp_lbrace);
     if (opt.c99_mode && lex.curr_token_pragmas) process_stdc_pragmas();
@@ -566,7 +569,7 @@ il_statement* compound_statement(compound_kind kind) {
     if (kind == cs_statement_expression) statements.value_blocks.push_back(scope);
   }
   pop_scope();
-  if (kind != cs_declaration) required_token(tok_rbrace, msg_exp_rbrace);
+  if (has_braces) required_token(tok_rbrace, msg_exp_rbrace);
   return block;
 }
 

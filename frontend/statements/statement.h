@@ -95,7 +95,8 @@ struct statement_state {               // of a translation unit
 extern thread_local statement_state& statements;
 
 enum compound_kind : uint8_t { cs_nested, cs_function_body, cs_statement_expression, cs_try_block, cs_handler,
-                              cs_declaration };          // if (f()) T t; has a scope of its own
+                              cs_declaration,            // if (f()) T t; has a scope of its own
+                              cs_for_each, cs_element }; // a loop's range, and what each step takes from it
 
 // Reads "{ ... }" and gives its block. Of a function's body the "}" stays the current token.
 il_statement* compound_statement(compound_kind kind);

@@ -844,6 +844,7 @@ TEST(RareMessages, Statements) {
       {"1:286 1:286 1:20 1:65",
        "void f(int i) { try { i = 1; } catch (int ::e) { } if (int ::j = i) i = 2; ::k : i = 3; }", {"--exceptions"}},
       {"1:943w", "namespace N { int main() { } } int main() { }"},
+      {"1:2115 2:2119", "void f(int v) { for each (int x in v) f(x);\nfor each (v) ; }", {"--microsoft"}},
       {"2:943w", "int f(int a) { goto in; while (a) { in: a--; }\n}"},
       {"2:943w 4:943w", "int f() try {\n}\ncatch (int) {\n}\nint g() try { return 1; } catch (int) { return 2; }",
        {"--exceptions"}},

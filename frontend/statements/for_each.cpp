@@ -1,0 +1,152 @@
+// for each (T x in list) f(x);
+//
+// Microsoft's C++ has it from 2005 on. Its tokens are put in another order, and what they stand for is read:
+//
+//     { auto &&range = list;  for (auto at = range.begin(), end = range.end(); at != end; ++at) { T x = *at; f(x); } }
+#include <cstring>
+#include <utility>
+
+#include "frontend/base/settings.h"
+#include "frontend/diagnostics/diag_state.h"
+#include "frontend/diagnostics/report.h"
+#include "frontend/il/constant.h"
+#include "frontend/lexer/token.h"
+#include "frontend/scopes/member_lookup.h"
+#include "frontend/statements/construct.h"
+#include "frontend/types/type_test.h"
+
+namespace fe {
+namespace {
+
+// Tokens to read before the current one.
+class inserted_tokens {
+ public:
+  explicit inserted_tokens(const source_position& at) {
+    lex.curr_token_position = lex.curr_token_end_position = at;
+    lex.curr_token_start = nullptr;
+    lex.curr_token_pragmas = lex.last_token_pragma = nullptr;
+  }
+  ~inserted_tokens() {
+    static_cast<current_token&>(lex) = current_;
+    rescan_cached_tokens(tokens_);
+  }
+  inserted_tokens(const inserted_tokens&) = delete;
+
+  inserted_tokens& operator<<(token_kind kind) {
+    lex.curr_token = kind;
+    cache_curr_token(tokens_);
+    return *this;
+  }
+  inserted_tokens& operator<<(const char* name) {
+    lex.curr_token_locator = null_locator;
+    find_symbol(name, strlen(name), lex.curr_token_locator.header);
+    lex.curr_token_locator.position = lex.curr_token_position;
+    return *this << tok_identifier;
+  }
+  inserted_tokens& add_error_value() {
+    set_error_constant(&lex.curr_token_constant);
+    return *this << tok_char_constant;
+  }
+  inserted_tokens& operator<<(token_cache& more) {
+    if (more.first) (tokens_.last ? tokens_.last->next : tokens_.first) = more.first, tokens_.last = more.last;
+    more = {};
+    return *this;
+  }
+
+ private:
+  const current_token current_ = lex;
+  token_cache tokens_{};
+};
+
+constexpr char kRange[] = "__range", kAt[] = "__at", kEnd[] = "__end";
+
+} // namespace
+
+// For `auto &&`, which the program itself may not have.
+void range_declaration() {
+  const bool had_auto = std::exchange(opt.auto_type, true), had_references = std::exchange(opt.rvalue_refs, true);
+  declaration_statement(false);
+  opt.auto_type = had_auto;
+  opt.rvalue_refs = had_references;
+}
+
+bool is_for_each() {
+  symbol_header* next = nullptr;
+  return is_cplusplus() && opt.microsoft_mode && opt.microsoft_version >= 1400 && next_token(next) == tok_identifier &&
+         !strcmp(next->name, "each");
+}
+
+// for-each-statement: 'for' 'each' '(' (declaration | expression) 'in' expression ')' loop-body
+void for_each_statement() {
+  get_token();
+  get_token();
+  if (!required_token(tok_lparen, msg_exp_lparen)) return;
+  token_cache element{}, range{};
+  stop_token_set end{};
+  end.counts[tok_rparen] = end.counts[tok_semicolon] = 1;
+  while (!curr_token_is_identifier_named("in") && lex.curr_token != tok_end_of_source && !end.counts[lex.curr_token]) {
+    if (opens_bracket(lex.curr_token)) cache_token_stream_until_matching_token(element);
+    cache_curr_token(element);
+    get_token();
+  }
+  const bool has_range = lex.curr_token == tok_identifier;
+  if (has_range) get_token();
+  else error_here(msg_exp_in);
+  const source_position at = lex.curr_token_position;
+  cache_token_stream(range, end);
+  required_token(tok_rparen, msg_exp_rparen);
+  {
+    inserted_tokens tokens(at);
+    tokens << tok_auto << tok_and_and << kRange << tok_assign;
+    if (has_range) tokens << tok_lparen << range << tok_rparen;
+    else tokens.add_error_value(), discard_token_cache(range);
+    tokens << tok_semicolon << element << tok_semicolon;
+  }
+  compound_statement(cs_for_each);
+}
+
+// Behind the range comes the declaration of an element.
+void loop_over_range() {
+  range_declaration();
+  token_cache element{};
+  for (; lex.curr_token != tok_semicolon && lex.curr_token != tok_end_of_source; get_token()) cache_curr_token(element);
+  get_token();
+  symbol_header* name;
+  find_symbol(kRange, strlen(kRange), name);
+  symbol* range = name->symbols;
+  range->is_referenced = true;
+  const source_position at = range->position;
+  const il_type* type = range->variable->type;
+  if (is_reference_type(type)) type = skip_typerefs(type)->pointed_type;
+  const auto has = [&](const char* member) {
+    find_symbol(member, strlen(member), name);
+    return find_class_member(skip_typerefs(type), name, lookup_state(0));
+  };
+  const bool is_array = is_array_type(type), is_unknown = is_error_type(type) || reads_for_errors_alone(),
+             is_list = is_array || (is_class_type(type) && has("begin") && has("end"));
+  if (!is_list && !is_unknown) error_at(msg_for_each_bad_type, at, type);
+  {
+    inserted_tokens tokens(at);
+    tokens << tok_for << tok_lparen;
+    if (is_list) tokens << tok_auto << kAt << tok_assign << kRange;
+    if (is_array) {
+      tokens << tok_comma << kEnd << tok_assign << kRange << tok_plus;
+      tokens << tok_sizeof << kRange << tok_slash << tok_sizeof << tok_star << kRange;
+    } else if (is_list) {
+      tokens << tok_dot << "begin" << tok_lparen << tok_rparen << tok_comma;
+      tokens << kEnd << tok_assign << kRange << tok_dot << "end" << tok_lparen << tok_rparen;
+    }
+    tokens << tok_semicolon;
+    if (is_list) tokens << kAt << tok_ne << kEnd;
+    else tokens.add_error_value();
+    tokens << tok_semicolon;
+    if (is_list) tokens << tok_incr << kAt;
+    tokens << tok_rparen << element << tok_assign;
+    if (is_list) tokens << tok_star << kAt;
+    else tokens.add_error_value();
+    tokens << tok_semicolon;
+  }
+  for_statement(true);
+}
+
+} // namespace fe
