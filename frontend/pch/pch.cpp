@@ -267,8 +267,13 @@ bool events_match(const pch_event& a, const pch_event& b) {
   return match;
 }
 
+bool define_same_macro(const pch_event& a, const pch_event& b) {
+  const auto name = [](const pch_event& event) { return event.text.substr(0, event.text.find_first_of(" (")); };
+  return name(a) == name(b);
+}
+
 // How many of this source's directives the file covers; 0: it doesn't fit. Definitions that follow each other may come
-// in any order.
+// in any order, but those of one macro: the last one counts.
 size_t compare_event_lists(const std::vector<pch_event>& kept) {
   const std::vector<pch_event>& ours = pch.source_events;
   size_t at = 0;
@@ -281,7 +286,8 @@ size_t compare_event_lists(const std::vector<pch_event>& kept) {
     for (size_t j = at; j < ours.size() && ours[j].directive == dk_define; ++j) matched.push_back(false);
     for (; i < kept.size() && kept[i].directive == dk_define; ++i) {
       size_t j = 0;
-      while (j < matched.size() && (matched[j] || !events_match(kept[i], ours[at + j]))) ++j;
+      for (; j < matched.size() && (matched[j] || !events_match(kept[i], ours[at + j])); ++j)
+        if (!matched[j] && define_same_macro(kept[i], ours[at + j])) return 0;
       if (j == matched.size()) return 0;
       matched[j] = true;
     }
