@@ -244,8 +244,11 @@ uint64_t check_sum(const char* bytes, size_t size) {
 // --- Which file fits ---
 
 bool texts_match(const pch_event& a, const pch_event& b) {
-  if (a.directive != dk_include || a.text.empty() || b.text.empty() || a.kind != pch_event::pp_directive)
-    return a.text == b.text;
+  const auto names_file = [](const pch_event& event) {    // and no macro
+    return event.kind == pch_event::pp_directive && event.directive == dk_include && event.text.size() > 1 &&
+           strchr("\"<", event.text[0]);
+  };
+  if (!names_file(a) || !names_file(b)) return a.text == b.text;
   if (!opt.microsoft_bugs && a.text[0] != b.text[0]) return false;
   const auto name = [](const std::string& text) {
     return normalize_file_name(text.substr(1, text.size() - 2).c_str(), true);
