@@ -68,10 +68,17 @@ class PressureRemat {
     if (alive.Count() > limit) Relieve(block, nullptr, alive, limit);
   }
 
+  // Where it is computed again, some lanes may be off, whose result others want.
+  static bool IsReadByOtherLanes(const SCInst* inst) {
+    for (const SCUse& use : inst->GetDst()->uses)
+      if (ReachesOtherLanes(use.inst) || use.inst->block->flags & SCBlockDerivatives) return true;
+    return false;
+  }
+
   bool MayRepeat(const SCInst* inst) const {
     return inst->IsAluOrCopy() && inst->GetNumDsts() == 1 && inst->GetDst()->kind == kind::VectorTemp &&
            !(inst->flags & (SCFlagExactRulesOnly | SCFlagCrossLane | SCFlagKeep)) && !ReachesOtherLanes(inst) &&
-           !DependsOnActiveLanes(inst) && !(inst->block->flags & SCBlockDerivatives);
+           !DependsOnActiveLanes(inst) && !(inst->block->flags & SCBlockDerivatives) && !IsReadByOtherLanes(inst);
   }
 
   // Behind `point`, or where the block begins, fewer values shall be alive.

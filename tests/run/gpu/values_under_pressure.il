@@ -3,13 +3,17 @@ il_cs_2_0
 ; RUN: %run -t gpus -x AGGRESSIVE_REMAT -o -limit-vector-registers=24 -g 64 -l 64 %s i32[64]:5 | FileCheck %s
 ; RUN: %run -t hestel -c -x AGGRESSIVE_REMAT -o -limit-vector-registers=24 -g 64 -l 64 %s i32[64]:5 | FileCheck --check-prefix=CODE %s
 ; CODE: private 0
-; CHECK: i32[]:-716243558,-716243558
+; CHECK: i32[]:0,-49879804
 dcl_num_thread_per_group 64
 dcl_cb cb1[4]
 dcl_typeless_uav_id(11)_stride(4)_length(4)_access(read_write)
 dcl_literal l0, 4, 1, 3, 8
 imad r0.x___, vAbsTidFlat.x, l0.x, cb1[0].x
 uav_raw_load_id(11) r1.x___, r0.x
+mov r3.x___, vAbsTidFlat.x
+ixor r50.x___, r1.x, r3.x
+imad r51.x___, r1.x, r3.x, r3.x
+ior r52.x___, r1.x, r3.x
 dcl_literal l10, 3, 0, 0, 0
 ixor r10.x___, r1.x, l10.x
 dcl_literal l11, 4, 1, 0, 0
@@ -70,6 +74,18 @@ dcl_literal l38, 787, 28, 0, 0
 ixor r38.x___, r1.x, l38.x
 dcl_literal l39, 844, 29, 0, 0
 ixor r39.x___, r1.x, l39.x
+; Odd lanes read what lane 0 has, which is off.
+mov r4.x___, l10.y
+iand r5.x___, r3.x, l0.y
+if_logicalnz r5.x
+readlane r5.x___, r50.x, l10.y
+iadd r4.x___, r4.x, r5.x
+readlane r5.x___, r51.x, l10.y
+iadd r4.x___, r4.x, r5.x
+uav_raw_store_id(11) mem0.x___, r0.x, r4.x
+readlane r5.x___, r52.x, l10.y
+iadd r4.x___, r4.x, r5.x
+endif
 mov r2.x___, r1.x
 imad r2.x___, r2.x, r10.x, l0.y
 imad r2.x___, r2.x, r17.x, l0.y
@@ -132,6 +148,10 @@ imad r2.x___, r2.x, r20.x, l0.y
 imad r2.x___, r2.x, r27.x, l0.y
 imad r2.x___, r2.x, r34.x, l0.y
 iadd r2.x___, r2.x, r1.x
+iadd r2.x___, r2.x, r4.x
+imad r2.x___, r2.x, r50.x, r3.x
+imad r2.x___, r2.x, r51.x, r3.x
+imad r2.x___, r2.x, r52.x, r3.x
 uav_raw_store_id(11) mem0.x___, r0.x, r2.x
 ret
 end
