@@ -64,6 +64,11 @@ class T2lBuilder {
     setInsertPoint(block);
   }
   void startDeadBlock();  // for code behind a jump
+  // The current one, for a phi to name: it stays, even if nobody branches to it.
+  llvm::BasicBlock* blockOfValue() {
+    if (irBuilder.GetInsertBlock() == deadBlock) deadBlock = nullptr;
+    return irBuilder.GetInsertBlock();
+  }
 
   // --- Memory. `type` is the type of the object, as the front end has it.
 

@@ -15,7 +15,7 @@ llvm::Value* T2lExprTranslator::logical(const il_expr_node* node, llvm::Value* f
   ir.CreateCondBr(left, isAnd ? rhs : end, isAnd ? end : rhs);
   builder.setInsertPoint(rhs);
   llvm::Value* right = builder.toBool(rvalueOf(node->operands->next), node->operands->next->type);
-  llvm::BasicBlock* rhsExit = ir.GetInsertBlock();
+  llvm::BasicBlock* rhsExit = builder.blockOfValue();
   builder.emitBlock(end);
   llvm::PHINode* result = ir.CreatePHI(ir.getInt1Ty(), 2, isAnd ? "land.cond" : "lor.cond");
   result->addIncoming(ir.getInt1(!isAnd), entry);
@@ -58,7 +58,7 @@ llvm::Value* T2lExprTranslator::conditional(const il_expr_node* node, llvm::Valu
     llvm::Value* value = rvalueOf(expr);
     if (isAggregate) builder.assign(slot, value, node->type, sourceOf(expr));
     else if (!isVoid) value = builder.fitPointer(value, type);
-    block = ir.GetInsertBlock();
+    block = builder.blockOfValue();
     builder.emitBranch(end);
     return std::make_pair(value, block);
   };

@@ -108,7 +108,7 @@ T2lExprTranslator::BuiltinResult T2lExprTranslator::gnuBuiltin(const il_routine*
 // Of a text that ends with a zero.
 llvm::Value* T2lExprTranslator::textLength(llvm::Value* text, llvm::Type* type) {
   llvm::IRBuilder<>& ir = builder.irBuilder;
-  llvm::BasicBlock *before = ir.GetInsertBlock(), *loop = builder.createBasicBlock("length"),
+  llvm::BasicBlock *before = builder.blockOfValue(), *loop = builder.createBasicBlock("length"),
                    *end = builder.createBasicBlock("length.end");
   builder.emitBranch(loop);
   builder.setInsertPoint(loop);

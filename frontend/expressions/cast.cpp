@@ -281,6 +281,7 @@ void scan_statement_expression(operand& op, const source_position& start) {
   if (opt.report_gnu_extensions) warning_in_expr_at(msg_statement_expr_is_gnu_extension, start);
   il_object_lifetime* const around = il.curr_object_lifetime;              // null in C
   il_object_lifetime* const others = around ? around->child_lifetime : nullptr;
+  const reachability at_start = statements.reach;
   il_statement* block;
   {
     outside_expressions statements_only;
@@ -289,6 +290,7 @@ void scan_statement_expression(operand& op, const source_position& start) {
     block = compound_statement(cs_statement_expression);
     if (is_before_body) end_statements_before_body();
   }
+  if (exprs.expr_stack_top->conditionally_evaluated) statements.reach.merge(at_start);        // c ? x : ({ return; 0; })
   if (around && !exprs.expr_stack_top->potentially_evaluated) around->child_lifetime = others;     // as in sizeof
   // Its value would have to outlive them.
   const il_scope* scope = block->block->scope;
