@@ -128,7 +128,8 @@ void T2lStatementTranslator::translateIf(const il_statement* statement) {
 }
 
 void T2lStatementTranslator::foldAway(llvm::BasicBlock* block, llvm::BasicBlock* target) {
-  if (&block->front() != block->getTerminator()) return;
+  const auto* branch = llvm::dyn_cast<llvm::BranchInst>(&block->front());
+  if (!branch || branch->isConditional() || branch->getSuccessor(0) != target) return;  // ({ return; 1; })
   block->replaceAllUsesWith(target);
   block->eraseFromParent();
 }

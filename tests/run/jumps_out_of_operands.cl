@@ -1,7 +1,7 @@
 // GNU's statement expressions may leave the function, or go on with the loop, from an operand that not every run needs.
 // RUN: for l in 0 3; do %run -o -O$l %s i32[]:0,3,5,-2,0,0,0,0 | FileCheck %s; done
 // RUN: %run -t gpus %s i32[]:0,3,5,-2,0,0,0,0 | FileCheck %s
-// CHECK: i32[]:0,3,5,-2,8,77,-2,13
+// CHECK: i32[]:0,3,5,-2,8,77,-2,22
 #define TRY(x) ({ int result = (x); if (result < 0) return result; result; })
 #define OR_ELSE(x, jump) ((x) ? (x) : ({ jump; 0; }))
 
@@ -15,6 +15,10 @@ int skipped(int n) {
   }
   return result;
 }
+int left(void) {
+  while (({ return 9; 1; })) ;
+  return 0;
+}
 void stop(global int* p) {
   p[0] ? ({ return; 0; }) : 0;
   p[4] = sum(p[1], p[2]);
@@ -24,5 +28,5 @@ kernel void test(global int* p) {
   stop(p);
   p[5] = chosen(p[0]);
   p[6] = sum(p[1], p[3]);
-  p[7] = skipped(9);
+  p[7] = skipped(9) + left();
 }
