@@ -84,6 +84,9 @@ void ILFunctionState::Scan() {
       functions_[function].calls = calls_.size();
     }
     switch (opcode) {
+      case IL_readlane: case IL_writelane: functions_[function].reachesOtherLanes = true; break;
+      case IL_receivelane: functions_[function].reachesOtherLanes |= token >> 16 & 1; break;
+
       case IL_ifc: case IL_ifnz: case IL_if_logicalz: case IL_if_logicalnz: case IL_loop: case IL_whileloop:
         open.PushBack(addMark(cursor));
         break;
@@ -182,11 +185,14 @@ void ILFunctionState::CountCalls() {
 }
 
 // With one call, a function is smaller in its place. Of small ones, each call gets a copy, unless the client wants
-// calls wherever there are several.
+// calls wherever there are several. Only the lanes that come to a call have parameters there, so one that asks for others'
+// values is none, as long as there is room.
 void ILFunctionState::ChooseKept() {
   const bool once = compiler_->IsSwitchOn(Switch::InlineCalls), small = !compiler_->IsSwitchOn(Switch::SelectiveInline);
+  const bool hasRoom = functions_[0].size <= left_;
   for (Function& f : functions_)
-    f.isKept = f.callers && !(once && f.callers == 1) && !(small && f.size <= kSmall && !f.calls && !f.branches);
+    f.isKept = f.callers && !(f.reachesOtherLanes && hasRoom) && !(once && f.callers == 1) &&
+               !(small && f.size <= kSmall && !f.calls && !f.branches);
 }
 
 // ---- Instruction by instruction

@@ -78,6 +78,7 @@ class ILFunctionState {
     bool branches;
     bool isKept;                    // it stays a function, behind the main program
     bool beginsTurn, endsTurn;      // it, or a function that it calls
+    bool reachesOtherLanes;         // likewise: also those that didn't come to the call
     enum State : uint8_t { New, Open, Done } state;     // Done: the main program can get there
   };
   struct Call {
@@ -105,6 +106,7 @@ class ILFunctionState {
   void ChooseKept();
   static void AddCall(Function& caller, const Function& callee) {
     caller.beginsTurn |= callee.beginsTurn, caller.endsTurn |= callee.endsTurn;
+    caller.reachesOtherLanes |= callee.reachesOtherLanes;
     caller.size = callee.size > UINT32_MAX - caller.size ? UINT32_MAX : caller.size + callee.size;
   }
 
