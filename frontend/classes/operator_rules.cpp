@@ -88,9 +88,11 @@ class operator_check {
   }
 
   void check_operator() {
-    if (owner_ == no_class && is_one_of(text_, {"=", "->", "()", "[]"}))
+    if (owner_ == no_class && opt.cfront_2_1_mode && text_ == "=")
+      warning_at(msg_nonmember_operator_not_allowed, at_, text_.data());
+    else if (owner_ == no_class && is_one_of(text_, {"=", "->", "()", "[]"}))
       fail(msg_nonmember_operator_not_allowed, at_, text_.data());
-    if (owner_ == class_alone) fail(msg_static_member_operator_not_allowed, at_);
+    if (owner_ == class_alone && !opt.microsoft_bugs) fail(msg_static_member_operator_not_allowed, at_);
     if (text_ != "()") check_operands();
   }
 

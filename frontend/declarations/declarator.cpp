@@ -882,7 +882,7 @@ class declarator_scanner {
     if (is_cplusplus() && is_reference_type(element)) return fail(msg_array_of_reference);
     bool is_class = is_class_kind(object->kind);
     if (is_class && object->has_flexible_array_member && !object->is_incomplete) {
-      if (!opt.gnu_c_mode) return fail(msg_flexible_array_member_not_allowed);
+      if (!is_gnu_mode()) return fail(msg_flexible_array_member_not_allowed);
       warning_here(msg_nonstandard_array_with_flexible_array_element);
     }
     const bool becomes_pointer = options_ & dlo_parameter && derivations_.size() == 1 && opt.gnu_cplusplus_mode;

@@ -116,6 +116,7 @@ bool scan_pointer_marks(bool is_ptr_to_member) {
   token_kind size = tok_error, extension = tok_error;
   for (; opt.microsoft_mode; get_token()) {
     const token_kind token = lex.curr_token;
+    if (token == size || token == extension || (token == tok_w64 && is_w64)) warning_here(msg_dupl_type_qualifier);
     if (is_size(token)) {
       if (size != tok_error && size != token) error_here(msg_ptr32_with_ptr64);
       size = token;

@@ -247,17 +247,33 @@ static const pragma_row* take_name(std::string& text) {
   return row;
 }
 
+static void skip_blanks(const char*& p) {
+  while (*p == ' ' || *p == '\t' || (!*p && p[1] == mark_sep)) p += *p ? 1 : 2;
+}
+
+static bool skip(const char*& p, char expected) {
+  skip_blanks(p);
+  return *p == expected && ++p;
+}
+
+// __pragma(push_macro("N")): what is written behind it depends on it.
+static bool is_for_preprocessor(bool has_tokens) {
+  const char* p = scan.cursor;
+  if (!skip(p, '(') || (!has_tokens && !skip(p, '"'))) return false;
+  skip_blanks(p);
+  std::string name;
+  while (is_identifier_char(*p)) name += *p++;
+  const pragma_row* row = take_name(name);
+  return row && row->binding == preprocessor && !(row->marks & NO_OPERATOR);
+}
+
 // ("pack(N)") behind _Pragma: in preprocessed text, nobody knows N any more. False: it can stay.
 static bool output_expanded_pragma() {
   const char* p = scan.cursor;
-  const auto skip = [&](char expected) {
-    while (*p == ' ' || *p == '\t' || (!*p && p[1] == mark_sep)) p += *p ? 1 : 2;
-    return *p == expected && ++p;
-  };
-  if (!skip('(') || !skip('"')) return false;
+  if (!skip(p, '(') || !skip(p, '"')) return false;
   std::string text;
   for (; *p && *p != '\n' && *p != '"'; ++p) text += *p == '\\' && (p[1] == '"' || p[1] == '\\') ? *++p : *p;
-  if (!skip('"') || !skip(')')) return false;
+  if (!skip(p, '"') || !skip(p, ')')) return false;
   const pragma_row* row = take_name(text);
   const std::string plain = row && (row->marks & EXPANDS) ? expanded(text, scan.invocation_position) : text;
   if (plain == text) return false;
@@ -268,7 +284,8 @@ static bool output_expanded_pragma() {
 
 // pragma-operator: '(' (text-in-brackets | string ')')
 bool scan_pragma_operator(bool has_tokens) {
-  if (writes_text() && !scan.newline_is_token)             // the output's reader does it
+  const bool is_needed = writes_text() && is_for_preprocessor(has_tokens);
+  if (writes_text() && !scan.newline_is_token && !is_needed)  // the output's reader does it
     return !has_tokens && output_expanded_pragma();
   source_position at = scan.invocation_position;
   pp_token t;
@@ -293,10 +310,8 @@ bool scan_pragma_operator(bool has_tokens) {
       return fail(msg_exp_rparen);
     }
   }
-  if (writes_text()) {                                    // in a directive, which isn't put out
-    output_between("#pragma " + text);
-    return true;
-  }
+  if (writes_text()) output_between("#pragma " + text);   // in a directive, which isn't put out, or needed here, too
+  if (writes_text() && !is_needed) return true;
   const pragma_row* row = take_name(text);
   if (!row) {
     warning_at(msg_unknown_pragma, at);

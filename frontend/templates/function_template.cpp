@@ -241,10 +241,14 @@ class function_template_declarer {
     const bool is_told = is_conversion || f_.state.special_kind == sfk_constructor || !opt.distinct_template_signatures;
     const int severity = opt.distinct_template_signatures ? sev_warning : sev_error;
     bool is_behind_pack = false;
+    const auto can_be_deduced = [&](const template_param& param) {
+      if (is_conversion) return names_parameter(type, param);
+      for (const il_param_type* p = type->routine_supplement->param_types; p; p = p->next)
+        if (names_parameter(p->type, param)) return true;  // int f(R (*)()) tells R
+      return false;
+    };
     for (const template_param& param : params_) {
-      const uint32_t flags =
-          twf_params | twf_this_class | twf_template_args | (is_conversion ? uint32_t(twf_return) : 0);
-      const bool is_used = param.has_default || names_parameter(type, param, flags);
+      const bool is_used = param.has_default || can_be_deduced(param);
       if (!is_used && is_behind_pack)
         diag_at(diag.strict_mode_discretionary_severity, msg_template_param_after_pack_not_deducible,
                 param.name.position);
@@ -809,7 +813,11 @@ class call_deduction {
 
   bool deduce_element(const operand& op, il_type* pattern, size_t i) {
     const deduced_pack* given = deduced_.pack_at(explicit_count_);
-    if (given && !given->is_known && i < given->elements.size()) return true;  // the call's conversions decide
+    const auto is_open = [&](const deduced_pack& pack) {
+      const bool is_given = &pack == given && !pack.is_known && i < pack.elements.size();
+      return !is_given && names_parameter(pattern, of_.params[pack.position]);
+    };
+    if (std::none_of(deduced_.packs.begin(), deduced_.packs.end(), is_open)) return true;  // the call's conversions decide
     deduced_.begin_element();
     return deduce_argument(op, pattern) && deduced_.end_element(i, false);
   }

@@ -365,6 +365,8 @@ TEST_F(Preprocess, MicrosoftMacros) {
     {"#define REM /##/\n#define E(x) x\nE(a REM b) REM c\nd", "a \nd\n", ""},
     {"#include <stdarg.h>\n#if __pragma(pack(1)) 1\na\n#endif", "#include <stdarg.h>\n#pragma pack(1)\na\n", ""},
     {"#if __pragma(\n#endif", "", "expected a \")\""},
+    {"#define N 1\n#define S _Pragma(\"push_macro(\\\"N\\\")\")\nS\n#undef N\n#define N 2\nN __pragma(pop_macro(\"N\")) N",
+     "#pragma push_macro(\"N\")\n\n2 \n#pragma pop_macro(\"N\")\n 1\n", ""},
   };
   for (const auto& c : cases) {
     Outcome outcome = run(c.source, {"-P", "--microsoft", "--microsoft_version=1500"});
