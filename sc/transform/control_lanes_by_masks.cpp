@@ -357,7 +357,8 @@ class LaneControl {
   // ---- Blocks in the order in which they are laid out
   void Visit(SCBlock* block) {
     CFRegion* region = block->region;
-    if (block->preds.empty() && !block->extraPreds.empty()) return;   // made on the way
+    const bool isMade = block->preds.empty() && !block->extraPreds.empty();
+    if (isMade && region->exit != block) return;       // on the way; an end that no lane reaches closes its region
     if (!ifs_.empty() && ifs_.back().elseBlock == block) BeginElse(block);
     if (region->exit == block) {
       if (region->IsIf()) EndIf(block);
