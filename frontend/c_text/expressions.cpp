@@ -148,7 +148,8 @@ void c_gen_state::put_arguments(const il_expr_node* first) {
   put_char(')');
 }
 
-// C leaves the order of arguments open. Objects of C++ begin and end in them, one after the other:
+// C leaves the order of arguments open, and of what computes the function. Objects of C++ begin and end in them, one
+// after the other:
 //
 //     f(a(), b())      (__T1 = a()), (__T2 = b()), f(__T1, __T2)
 void c_gen_state::put_call(const il_expr_node* node) {
@@ -156,18 +157,20 @@ void c_gen_state::put_call(const il_expr_node* node) {
   bool has_effects = false;
   for (const il_expr_node* a = arguments; a && is_cplusplus(); a = a->next)
     has_effects |= walk_expr_for_side_effects(a);
-  if (!has_effects || !arguments->next) {
+  const bool is_computed = has_effects && is_pointer_type(callee->type) && walk_expr_for_side_effects(callee);
+  const il_expr_node* first = is_computed ? callee : arguments;
+  if (!has_effects || !first->next) {
     put_expression(callee, true);
     return put_arguments(arguments);
   }
-  for (const il_expr_node* a = arguments; a; a = a->next) {
+  for (const il_expr_node* a = first; a; a = a->next) {
     if (a->kind == enk_constant) continue;
     function_variables.push_back({a->type, generated_name(a)});
     put_str("(" + generated_name(a) + " = ");
     put_expression(a, true);
     put_str("), ");
   }
-  put_expression(callee, true);
+  is_computed ? put_str(generated_name(callee)) : put_expression(callee, true);
   for (const il_expr_node* a = arguments; a; a = a->next) {
     put_str(a == arguments ? "(" : ", ");
     a->kind == enk_constant ? put_expression(a, true) : put_str(generated_name(a));

@@ -158,6 +158,11 @@ il_expr_node* body_lowering::with_any_value(il_expr_node* thrower, il_type* type
 il_expr_node* body_lowering::settled(il_expr_node* object, il_expr_node*& before) {
   if (object->kind == enk_variable) return object;
   il_expr_node* whole = object->operands;
+  if (has_op(object, eok_comma)) {
+    il_expr_node* last = std::exchange(whole->next, nullptr);
+    before = sequence(before, whole);
+    return settled(last, before);
+  }
   if (is_vector_part(object)) {
     il_expr_node* index = std::exchange(whole->next, nullptr);
     object->operands = settled(whole, before);
@@ -263,7 +268,7 @@ il_expr_node* body_lowering::lower_full(il_expr_node* expr, bool lasts, il_expr_
 
 il_expr_node* body_lowering::lower(il_expr_node* expr) {
   nesting_level guard;
-  const size_t bottom = spine_.size();
+  const size_t bottom = spine_.size(), outside = live_.size();
   for (; expr->kind == enk_operation && expr->operands; expr = expr->operands)
     spine_.push_back({expr, expr->operands->next});
   il_expr_node* result = expr->kind == enk_operation ? expr : lower_leaf(expr);
@@ -274,6 +279,7 @@ il_expr_node* body_lowering::lower(il_expr_node* expr) {
     il_expr_node* last = node->operands = result;
     const bool may_be_skipped = node->op == eok_land || node->op == eok_lor || node->op == eok_question;
     conditional_ += may_be_skipped;
+    const size_t of_first = live_.size();
     while (rest) {
       il_expr_node* next = rest->next;
       rest->next = nullptr;
@@ -281,7 +287,14 @@ il_expr_node* body_lowering::lower(il_expr_node* expr) {
       rest = next;
     }
     conditional_ -= may_be_skipped;
-    result = lower_operation(node);
+    il_expr_node* before = nullptr;
+    if (is_assignment_like(node->op) && of_first > outside && live_.size() > of_first && !is_choice_of_parts(result)) {
+      // at(T(1)) = get(T(2)): C may take the right side first, but the objects end in the order of live_.
+      il_expr_node* value = std::exchange(result->next, nullptr);
+      node->operands = settled(result, before);
+      node->operands->next = value;
+    }
+    result = sequence(before, lower_operation(node));
     result->next = nullptr;
   }
   return result;

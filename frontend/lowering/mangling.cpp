@@ -348,11 +348,10 @@ bool mangler::standard_class(const il_type* type) {
   const auto is_of_char = [](const il_template_arg* arg, const char* name) {  // traits<char>, or char
     if (!arg || arg->kind != tak_type) return false;
     const il_type* t = skip_typerefs(arg->type);
-    if (!name) return t->kind == tk_integer && t->integer_kind <= ik_signed_char && !t->is_explicitly_signed;
+    if (!name) return f_identical_types(const_cast<il_type*>(t), integer_type(ik_char));
     const template_instance* of = instance_of_class(t);
     return of && is_std(t->parent_scope) && !strcmp(source_name(t), name) && of->args && !of->args->next &&
-           of->args->kind == tak_type && skip_typerefs(of->args->type)->kind == tk_integer &&
-           skip_typerefs(of->args->type)->integer_kind <= ik_signed_char;
+           of->args->kind == tak_type && f_identical_types(of->args->type, integer_type(ik_char));
   };
   const template_instance* instance = is_std(type->parent_scope) ? instance_of_class(type) : nullptr;
   if (!instance) return false;
@@ -505,7 +504,7 @@ void mangler::plain_type(const il_type* t) {
       else if (t->is_char16_t || t->is_char32_t) text_ += t->is_char16_t ? "Ds" : "Di";
       else text_ += kIntegers[t->integer_kind];
       return;
-    case tk_complex: text_ += 'C'; [[fallthrough]];
+    case tk_complex: text_ += std::string("C") + kFloats[t->float_kind]; break;
     case tk_float: text_ += kFloats[t->float_kind]; return;
     case tk_nullptr: text_ += "Dn"; return;
     case tk_imaginary: text_ += std::string("G") + kFloats[t->float_kind]; break;

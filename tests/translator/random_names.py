@@ -46,7 +46,8 @@ struct Has { int y; Has *p; int get(); template <class T> T as(int); };
 """
 SCALARS = ["int", "unsigned", "char", "signed char", "unsigned char", "short", "unsigned short", "long", "unsigned long",
            "float", "bool"]
-CLASSES = ["Plain", "Plain::Inner", "Colour", "Plain::Kind", "N::Plain", "N::Plain::Inner", "N::Colour", "N::M::Plain", "std::string"]
+CLASSES = ["Plain", "Plain::Inner", "Colour", "Plain::Kind", "N::Plain", "N::Plain::Inner", "N::Colour", "N::M::Plain", "std::string",
+           "std::basic_string<signed char>", "_Complex float"]
 BINARY = ["+", "-", "*", "/", "%", "^", "&", "|", "<", ">", "<<", ">>", "==", "!=", "<=", ">=", "&&", "||", ",", "+=", "-=",
           "*=", "/=", "%=", "^=", "&=", "|=", "<<=", ">>="]
 UNARY = ["+", "-", "*", "&", "~", "!", "++", "--"]
