@@ -93,6 +93,7 @@ struct param_id {
   fe::symbol* symbol;                  // null: unnamed
   il_type* type;                       // as declared; null: in an old-style list, not declared yet
   storage_class storage;
+  uint32_t number;                     // its place in a prototype, from 1
   source_position position;
   il_decl_position_supplement positions;
   il_attribute* attributes;            // of an old-style one

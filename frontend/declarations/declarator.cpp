@@ -725,6 +725,7 @@ class declarator_scanner {
     if (parameter.leading_attributes) apply_attributes(parameter.leading_attributes, entry, iek_param_type);
     if (entry->type != plain) type = entry->type;        // for the function's body, too
     param_id* id = add_param_id(params, name, type, storage);
+    id->number = number;
     id->positions = parameter.positions;
     if (id->symbol && has_fixed_type) id->symbol->type_may_differ = id->symbol->value_may_differ = false;
     scan_default_argument(*entry);                       // int n = n: the parameter itself
@@ -1033,6 +1034,7 @@ parameters_in_front::parameters_in_front(const il_type* function, const il_param
     find_symbol(p->name, uint32_t(strlen(p->name)), name.header);
     param_id* id = new_param_id();
     id->type = p->type;
+    id->number = p->number;
     id->symbol = enter_symbol(sk_parameter, name, scopes.scope_depth, true);
     id->symbol->parameter = id;
     params_.ids.append(id);

@@ -67,8 +67,11 @@ void alias_template_declaration(template_params&& params, token_cache tokens) {
     const symbol* earlier = find_namespace_member(scope.assoc_namespace, name.header, lookup_state(0));
     if (repeats_alias(earlier, params, type)) {
       template_params& known = earlier->template_supplement->params;
-      for (size_t i = 0; i < known.size(); ++i)
-        if (!known[i].has_default && params[i].has_default) take_default_template_argument(known, params, i);
+      for (size_t i = 0; i < known.size(); ++i) {
+        if (!params[i].has_default) continue;
+        if (known[i].has_default) error_at(msg_default_arg_already_defined, params[i].name.position);
+        else take_default_template_argument(known, params, i);
+      }
       return discard_token_cache(type);
     }
   }

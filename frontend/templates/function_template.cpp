@@ -183,7 +183,8 @@ class function_template_declarer {
     if (templates.empty_headers && has_default_arguments(type)) error_at(msg_default_arg_expr_not_allowed, at);
     if (class_ && !is_static()) type->routine_supplement->this_class = class_;
     if (!check_operator_function_params(f_.state, f_.name, class_) || is_usual_allocation(type)) return false;
-    if (f_.name.header->name == std::string_view("main") && !in_class_) error_at(msg_function_template_named_main, at);
+    if (f_.name.header->name == std::string_view("main") && scopes.stack[scopes.decl_scope_index].kind == sck_file)
+      error_at(msg_function_template_named_main, at);
     return true;
   }
 
@@ -336,8 +337,11 @@ class function_template_declarer {
   }
 
   void add_defaults(template_params& known) const {
-    for (size_t i = 0; i < known.size(); ++i)
-      if (!known[i].has_default && params_[i].has_default) take_default_template_argument(known, params_, i);
+    for (size_t i = 0; i < known.size(); ++i) {
+      if (!params_[i].has_default) continue;
+      if (known[i].has_default) error_at(msg_default_arg_already_defined, params_[i].name.position);
+      else take_default_template_argument(known, params_, i);
+    }
   }
 
   bool is_static() const {

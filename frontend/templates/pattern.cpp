@@ -56,6 +56,14 @@ std::string numbered_text(const symbol* s) {
                                                   : number(s->type->template_param_supplement->position);
 }
 
+// "#1" for the first one of the innermost list, "##1" for that of the list around it.
+std::string parameter_text(const symbol* s) {
+  std::string text = "#";
+  for (int32_t i = scopes.scope_depth; i > 0 && scopes.stack[i].number != s->scope_number; --i)
+    if (scopes.stack[i].kind == sck_function_prototype) text += '#';
+  return text + std::to_string(s->parameter->number);
+}
+
 struct expression_text {
   std::string written, numbered;       // "N + 1", "$2 + 1"
   bool is_dependent = false;
@@ -66,9 +74,12 @@ struct expression_text {
     const uint32_t elements = templates.has_packs ? pack_length(name) : 0;
     if (elements) {
       for (uint32_t i = 0; i < elements; ++i, numbered += ',') add_name(pack_element_name(name, i));
+    } else if (s && s->kind == sk_parameter) {
+      is_dependent |= dependent_symbol(name) != nullptr;
+      numbered += parameter_text(s);
     } else if (const symbol* dependent = dependent_symbol(name)) {
       is_dependent = true;
-      numbered += dependent->kind == sk_parameter ? '#' + std::to_string(++parameters_) : numbered_text(dependent);
+      numbered += numbered_text(dependent);
     } else if (!s || !is_bound_parameter(s) || (s->kind != sk_type && s->kind != sk_constant)) {
       if (s && s->is_class_member) add_class_of(s);
       numbered += name->name;
@@ -84,9 +95,6 @@ struct expression_text {
   void add_class_of(const symbol* member) {
     numbered += text_of_known(underlying_symbol(const_cast<symbol*>(member))->parent_class) + " :: ";
   }
-
- private:
-  uint32_t parameters_ = 0;
 };
 
 bool names_dependent(const cached_token* first, const cached_token* last) {

@@ -770,6 +770,16 @@ TEST(Templates, FunctionsOfMembersAndPacks) {
           void (*p)(int &, int &&) = f;
           template <class... T> void g(T..., int) { } template void g<char, int>(char, int, int); template void g(int);
           template void g(int, int);)", "4:496"},            // only what is given explicitly is in front of others
+      // Declarations differ by which parameters an expression names, whatever they are called.
+      {R"(template <class T, class U> char f(T a, U b, decltype(a) *); template <class T, class U> int f(T a, U b, decltype(b) *);
+          template <class T> int g(int a, T b, decltype(a + b)); template <class T> int g(int x, T y, decltype(x + y)) { return 0; }
+          template <class T> int h(T a, void (*)(T b, decltype(b))); template <class T> int h(T b, void (*)(T a, decltype(b))); int i = g(1, 2, 3); char *p;
+          )" IS("sizeof f(1, 'a', p) == 4"),
+       ""},
+      {R"(template <class T = int> void f(); template <class T> using A = T; template <class T = int> using A = T; A<> a;
+          template <class T = int> void f();
+          template <class T = int> using A = T;)",
+       "2:310 3:310"},
   }, "--c++11");
 }
 
@@ -808,6 +818,7 @@ TEST(Templates, FunctionsThatTemplatesCantBe) {
           template <class T> void g(T, int); void h() { g(1, 1); }
           template <class T> void g(T, int = 1);)",
        "1:559 2:805w 4:806"},
+      {"namespace N { template <class T> void main(T); }\ntemplate <class T> void main(T);", "2:469"},
   });
   check_cplusplus({{"void f(int); struct A {\nfriend void f(int = 1); friend void g(A, int = 1) { } };",
                     "2:1037",
