@@ -12,20 +12,19 @@ using namespace il;
 
 namespace {
 
-// Whether an instruction of the opcode can clamp its own result. Some opcodes can on later chips only.
+// Whether an instruction of the opcode can clamp its own result. Of integers those do that saturate on any chip.
 bool IsNativeOpcode(Compiler* compiler, uint32_t opcode) {
-  const OpcodeInfo* info = GetOpcodeInfo(compiler, opcode);
   switch (opcode) {
     case IrAddInt: case IrAddUInt: case IrSubInt: case IrSubUInt: case IrMulInt24: case IrMulUint24:
     case IrMulAddInt24: case IrMulAddUint24: case IrAddUint16: case IrSubUint16: case IrMulLowU16: case IrMulLowI16:
     case IrMadU16: case IrMadI16: case IrAddInt16: case IrSubInt16: case IrAddInt8: case IrSubInt8: case IrMulLowI8:
     case IrAddUInt8: case IrSubUInt8: case IrMulLowU8: case IrMadU32U4UInt: case IrMadU32U8UInt: case IrMadU32U16UInt:
-    case IrMadI32I4Int: case IrMadI32I8Int: case IrMadI32I16Int: return true;
+    case IrMadI32I4Int: case IrMadI32I8Int: case IrMadI32I16Int: case IrSad: case IrSadHi: case IrSadU16:
+    case IrSadU32: case IrMsad: case IrQsad: case IrMqsad: case IrMQsadU32U8: case IrMadU64U32: case IrMadI64I32:
+      return true;
     case IrFREXP64: case IrInterpXY: case IrInterpZW: case IrInterpLoadP0: return false;
-    case IrSad: case IrSadHi: case IrSadU16: case IrSadU32: case IrMsad: case IrQsad: case IrMqsad: case IrMQsadU32U8:
-    case IrMadU64U32: case IrMadI64I32: return compiler->limits->ClampsIntegers();
   }
-  return !info->GivesInteger();
+  return !GetOpcodeInfo(compiler, opcode)->GivesInteger();
 }
 
 constexpr int8_t kScaleShifts[16] = {0, 1, 2, 3, -1, -2, -3};      // of the IL's codes

@@ -209,12 +209,13 @@ bool EvaluateInteger(const SCOperation& o, SCValue* result) {
     case V_MAD_I32_I24: return signed32(int64_t(Signed24(a)) * Signed24(b) + sc);
     case V_MAD_U32_U24: return unsigned32(uint64_t(a & 0xFFFFFF) * (b & 0xFFFFFF) + c);
     case V_MAD_U64_U32: {
-      uint64_t product = uint64_t(a) * b;
-      return result->cond = product + c64 < product, plain(product + c64);
+      const uint64_t sum = uint64_t(a) * b + c64;
+      return result->cond = sum < c64, plain(o.clamp && result->cond ? ~uint64_t(0) : sum);
     }
     case V_MAD_I64_I32: {
       int64_t sum;
-      return result->cond = __builtin_add_overflow(int64_t(sa) * sb, int64_t(c64), &sum), plain(sum);
+      result->cond = __builtin_add_overflow(int64_t(sa) * sb, int64_t(c64), &sum);
+      return plain(o.clamp && result->cond ? (int64_t(c64) < 0 ? INT64_MIN : INT64_MAX) : sum);
     }
     case V_DIV_I32: return viaScalar(S_DIV_I32);
     case V_DIV_U32: return viaScalar(S_DIV_U32);

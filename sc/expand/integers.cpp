@@ -232,6 +232,54 @@ void ExpandWideClamp(Expander& e, SCInst* inst) {
   e.Replace(inst);
 }
 
+// Sums that only later chips clamp. One that is less than what was added to has wrapped.
+void ExpandSumClamp(Expander& e, SCInst* inst) {
+  if (!inst->AsVectorAlu()->clamp || inst->CanClampOnChip()) return;
+  auto make = [&e](uint32_t opcode, const auto&... parts) { return e.list.Append(opcode, VectorTemp(), parts...); };
+  auto held = [&](SCInst* part, SCInst* addend, uint32_t most) {
+    return make(V_CNDMASK_B32, part, most, e.list.Append(V_CMP_U32, MaskTemp(), part, addend, CondLess));
+  };
+  const bool isPacked = inst->opcode == V_QSAD_PK_U16_U8 || inst->opcode == V_MQSAD_PK_U16_U8;
+  const uint32_t dwords = inst->row().dstSize / 4;
+  SCInst *parts[4], *sum = e.list.Append(inst->opcode, VectorTemp(dwords), SrcOf(inst, 0), SrcOf(inst, 1), SrcOf(inst, 2));
+  for (uint32_t i = 0; i < dwords; ++i) {
+    SCInst *part = make(V_MOV_B32, Part(sum, 4 * i, 4)), *addend = make(V_MOV_B32, Half(inst, 2, i));
+    if (isPacked) {
+      SCInst* low = held(make(V_AND_B32, part, 0xFFFF), make(V_AND_B32, addend, 0xFFFF), 0xFFFF);
+      SCInst* high = held(make(V_LSHR_B32, part, 16), make(V_LSHR_B32, addend, 16), 0xFFFF);
+      parts[i] = make(V_OR_B32, low, make(V_LSHL_B32, high, 16));
+    } else {
+      parts[i] = held(part, addend, ~0u);
+    }
+  }
+  if (dwords == 1) parts[0]->SetDst(0, inst->GetDst());
+  else if (dwords == 2) e.list.Append(MERGE, To(inst), parts[0], parts[1]);
+  else e.list.Append(MERGE, To(inst), parts[0], parts[1], parts[2], parts[3]);
+  e.Replace(inst);
+}
+
+// The same for sums of 64 bits.
+void ExpandWideSumClamp(Expander& e, SCInst* inst) {
+  if (!inst->AsVectorAlu()->clamp || inst->CanClampOnChip()) return;
+  auto make = [&e](uint32_t opcode, const auto&... parts) { return e.list.Append(opcode, VectorTemp(), parts...); };
+  SCInst* sum =
+      e.list.Append(inst->opcode, VectorTemp(2), MaskTemp(), SrcOf(inst, 0), SrcOf(inst, 1), SrcOf(inst, 2));
+  SCInst *low = make(V_MOV_B32, Part(sum, 0, 4)), *high = make(V_MOV_B32, Part(sum, 4, 4));
+  SCInst *lowest = make(V_MOV_B32, -1), *highest = lowest;
+  SCOperand* wrapped = sum->GetDst(1);
+  if (inst->opcode == V_MAD_I64_I32) {       // product and addend have one sign, and the sum another one
+    SCInst* addend = make(V_MOV_B32, Half(inst, 2, 1));
+    SCInst* differs = make(V_XOR_B32, make(V_XOR_B32, SrcOf(inst, 0), SrcOf(inst, 1)), addend);
+    SCInst* moved = make(V_AND_B32, make(V_XOR_B32, high, addend), make(V_NOT_B32, differs));
+    wrapped = e.list.Append(V_CMP_I32, MaskTemp(), moved, 0, CondLess)->GetDst();
+    lowest = make(V_NOT_B32, make(V_ASHR_I32, addend, 31));
+    highest = make(V_XOR_B32, lowest, 0x80000000);
+  }
+  e.list.Append(MERGE, To(inst), make(V_CNDMASK_B32, low, lowest, wrapped),
+                make(V_CNDMASK_B32, high, highest, wrapped));
+  e.Replace(inst);
+}
+
 // ---- Bits
 
 namespace {

@@ -14,6 +14,8 @@ void JoinProductHalves(Expander& e, SCInst* inst);     // V_MUL_HI_I32 and V_MUL
 void ExpandProduct64(Expander& e, SCInst* inst);       // V_MUL_LO_U64 and S_MUL_U64
 void ExpandCarry(Expander& e, SCInst* inst);           // V_CARRY_U32 and V_BORROW_U32: 0 or 1
 void ExpandWideClamp(Expander& e, SCInst* inst);       // V_MUL_I32_I24 and its kin with a clamp
+void ExpandSumClamp(Expander& e, SCInst* inst);        // V_SAD_U8 …
+void ExpandWideSumClamp(Expander& e, SCInst* inst);    // V_MAD_I64_I32 and V_MAD_U64_U32
 void ExpandBitCount(Expander& e, SCInst* inst);        // V_BCNT_*: how many are set
 void ExpandBitReverse(Expander& e, SCInst* inst);      // V_BFREV_B16 and V_BFREV_B64
 void ExpandFirstBit(Expander& e, SCInst* inst);        // V_FFBH_* and V_FFBL_* of 16 and 64 bits; -1: there is none
