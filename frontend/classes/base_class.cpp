@@ -104,6 +104,10 @@ class base_scanner {
     symbol* found = normal_id_lookup(name, lo_qualifier);
     if (++number_ > 1 || s.is_virtual)
       if (opt.embedded_cplusplus) soft_error_here(msg_inheritance_in_embedded_cplusplus);
+    if (!name.is_error && found && name.symbol->is_ambiguous) {
+      error_here(msg_ambiguous_name, name.symbol);
+      name.is_error = true;
+    }
     if (name.is_error || (found && is_type_name_kind(found->kind) && is_error_type(found->type))) {
       class_->symbol->class_supplement->has_unknown_base = true;
     } else if (!found || !is_type_name_kind(found->kind) || !is_class_type(found->type)) {

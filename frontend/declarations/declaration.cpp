@@ -544,7 +544,7 @@ class behind_type {
       if (is_opened && may_lack_name && begins_parameter_list()) return holds_cast();
     }
     if (token_ == tok_rparen || token_ == tok_ellipsis) return false;    // "void (*)(int)", "T (&... a)[2]"
-    if (may_lack_name && token_ == tok_lbracket) return false;           // "int (*[3])(int)"
+    if (may_lack_name && token_ == tok_lbracket) return begins_closure();
     if (!named_) return true;
     if (token_ == tok_operator || token_ == tok_colon_colon) return false;
     // "int (*A::p)(int);" defines a member, which no block and no list of parameters can.
@@ -603,6 +603,11 @@ class behind_type {
       case tok_and_and: return opt.rvalue_refs;
       default: return curr_token_is_type_qualifier() || ms_modifier_follows();
     }
+  }
+
+  bool begins_closure() {              // S([&] { return 1; }()), but not "int (*[3])(int)"
+    cache_token_stream_until_matching_token(read_);
+    return next() == tok_lparen || token_ == tok_lbrace;
   }
 
   void skip_argument() {               // of "__attribute__" or "throw"

@@ -376,9 +376,13 @@ class name_reader {
     }
     const bool is_behind_object = object_ && !name_.is_qualified;
     symbol* s = find(component, expected_ == nt_namespace ? lo_namespace : lo_qualifier);
-    if (s && component.symbol->is_ambiguous) error_here(msg_ambiguous_name, component.symbol);
+    if (s && component.symbol->is_ambiguous) {
+      error_here(msg_ambiguous_name, component.symbol);
+      name_.is_qualified = name_.is_error = true;
+      return;
+    }
     // b.A::x, where b's class has a type A: the member's access tells. Only the name of a base may be closed itself.
-    else if (s && (!is_behind_object || names_base(component.symbol)))
+    if (s && (!is_behind_object || names_base(component.symbol)))
       check_type_access(component.symbol, component.position);
     if (s) return enter_symbol_found(s);
     if (may_be_inherited()) return void(is_unknown_ = true);

@@ -167,7 +167,8 @@ class pack_checker {
     if (lists_.back().is_block) {
       report();
       --blocks_;
-      forget_packs();
+      const bool is_closure = lists_.size() > 1 && lists_[lists_.size() - 2].is_in_parentheses;
+      if (!is_closure) forget_packs(); // A(T... t) : a([] { return 1; }(), t...)
     }
     if (lists_.size() > 1) close();
   }
@@ -344,8 +345,23 @@ bool expand_pack_to_one() {
   return length;
 }
 
+// template <class... T> struct A { int f() { return g(A<int, T...>::n); } };         A<...> is a list before A is declared
+static void note_template_names(const cached_token* t) {
+  bool declares = true;
+  for (; t && t->next; t = t->next) {
+    declares |= t->kind == tok_template;
+    const token_kind next = t->next->kind;
+    const bool is_name = next == tok_lparen || next == tok_lbrace || next == tok_colon || next == tok_semicolon;
+    if (!declares || t->variant != ctv_identifier || !is_name) continue;
+    t->locator.header->names_template = true;
+    declares = false;
+  }
+}
+
 void check_packs(const std::vector<template_params>& headers, const token_cache& tokens) {
-  if (opt.variadic_templates && scopes.instantiation_context < 0) pack_checker(headers).read(tokens.first);
+  if (!opt.variadic_templates || scopes.instantiation_context >= 0) return;
+  note_template_names(tokens.first);
+  pack_checker(headers).read(tokens.first);
 }
 
 bool expands_packs() { return templates.has_packs && scopes.instantiation_context >= 0; }

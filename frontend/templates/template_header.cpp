@@ -1,5 +1,7 @@
 #include "frontend/templates/template_header.h"
 
+#include <utility>
+
 #include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/decl_specifiers.h"
@@ -141,12 +143,14 @@ class header_scanner {
     param.own->constant = constant;
   }
 
-  // "T N" is read again as a type.
+  // "T N" is read again as a type; of "typename T::N N" only the second N goes.
   static token_cache without_name(token_cache& tokens, const symbol_header* name) {
     token_cache result{};
+    token_kind previous = tok_error;
     for (cached_token *t = tokens.first, *next; t; t = next) {
       next = t->next;
-      if (name && t->variant == ctv_identifier && t->locator.header == name) continue;
+      const bool is_member = std::exchange(previous, t->kind) == tok_colon_colon;
+      if (name && t->variant == ctv_identifier && t->locator.header == name && !is_member) continue;
       t->next = nullptr;
       (result.last ? result.last->next : result.first) = t;
       result.last = t;

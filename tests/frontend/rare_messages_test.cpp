@@ -364,6 +364,14 @@ TEST(RareMessages, TemplatesAndPacks) {
        {"--c++11"}},
       {"", "template<int... N, class... T> int f(T...); template<class... T, class R> int g(R (*)(T...)); int i = f<1>(2, 3) + g(f<4>);",
        {"--c++11"}},
+      {"",
+       "int f(int, int); template<class... T> struct A { template<class... U> static int g() { return f(A<T, U...>::n...); }\n"
+       "static const int n = 1; int m; A(T... t) : m(f([] { return 1; }(), t...)) { } }; int i = A<int, char>::g<int>() + A<int>(2).m;",
+       {"--c++11"}},
+      {"", "struct A { typedef int N; }; template<class T, typename T::N N> struct B { char c[N]; }; B<A, 3> b;"},
+      {"", "struct A { A(int); int i; }; int i = (A([] { return 1; }()).i), j = sizeof(int([3]));", {"--c++11"}},
+      {"2:269 3:269",
+       "namespace M { struct A { }; } namespace N { struct A { }; } using namespace M; using namespace N;\nstruct B : A { };\nint i = A::i;"},
       {"1:538r", "template<class... T> void f(T...) throw(T..., int) { }\nint i = (f('a'), f(1), f(), 0);",
        {"--c++11", "--exceptions", "--remarks"}},
   });
