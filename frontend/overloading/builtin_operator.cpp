@@ -265,16 +265,16 @@ class candidate_maker {
     il_type* type = type_of_value(op);
     if (!type_in_builtin_category(type, letter)) return;
     match.param_type = type;
-    match.level = opt.cfront_2_1_mode ? ml_std_conversion : ml_exact;
-    if (opt.cfront_2_1_mode || (in_cfront_mode() && is_enum_type(type))) return;
+    // So that a class's own operator [] wins, whichever integers it takes.
+    const bool is_index = letter == 'D' && opt.special_subscript_cost && operator_kind_ == operator_kind_of_text("[]");
+    match.level = opt.cfront_2_1_mode || is_index ? ml_std_conversion : ml_exact;
+    if (is_index || opt.cfront_2_1_mode || (in_cfront_mode() && is_enum_type(type))) return;
     if (in_cfront_mode() && letter == 'D') letter = 'I';
     if (letter == 'B' && !is_bool_type(type)) match.level = ml_std_conversion;
     if (letter == 'D') {
       il_type* distance = integer_type(target.ptrdiff_t_int_kind);
       if (!f_identical_types(type, distance))
         match.level = f_identical_types(promoted_type_of_operand(op), distance) ? ml_promotion : ml_std_conversion;
-      // So that a class's own operator [] wins, whichever integers it takes.
-      if (opt.special_subscript_cost && operator_kind_ == operator_kind_of_text("[]")) match.level = ml_std_conversion;
     }
     if ((letter == 'A' || letter == 'I') && !f_identical_types(promoted_type_of_operand(op), type) &&
         !(opt.microsoft_bugs && !is_enum_type(type)))

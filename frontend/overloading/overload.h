@@ -24,6 +24,7 @@ struct arg_match {
   bool makes_complex = false;          // of a real number, or the other way round: likewise
   bool needs_copy = false;             // of the function, for an object in another memory
   bool is_object = false;              // whose member is called
+  bool drops_qualifiers = false;       // old dialects copy a const int for an int &
   il_type* param_type = nullptr;       // null behind the last parameter
   user_conversion_info conversion{};   // to be applied when the function is chosen
 };

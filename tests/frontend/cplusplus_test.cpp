@@ -1118,6 +1118,8 @@ TEST(CPlusPlus, ParametersAndEnumerations) {
 // Each program's messages say that the option counts.
 TEST(CPlusPlus, OptionsOfTheLanguage) {
   const char late[] = "struct A {}; char (&f(A &, int))[1]; char (&f(const A &, long))[2]; A a; int x = f(a, 1L)[0];",
+             dropped[] = "char (&f(int &))[1]; char (&f(const int &))[2]; const int c = 1; int x[sizeof f(c) == 2 ? 1 : -1];",
+             copied[] = "char (&f(const long &))[1]; char (&f(double))[2]; int x[sizeof f(1) == 2 ? 1 : -1];",
              subscript[] = "struct A { operator char *(); char &operator[](long); }; void g(A a) { a[1] = 2; }",
              argument[] = "namespace N { struct A {}; void f(A); } void g(N::A a) { f(a); }",
              std_name[] = "void f(); void g() { std::f(); }\nnamespace std { int i; } int j = ::i + std::i;",
@@ -1136,6 +1138,8 @@ TEST(CPlusPlus, OptionsOfTheLanguage) {
   check({
       {late, "1:311", cplusplus}, {late, "", with({"--late_tiebreaker"})},
       {subscript, "1:353", cplusplus}, {subscript, "", with({"--special_subscript_cost"})},
+      {subscript, "", {"--opencl=0", "--cfront_3.0"}}, {dropped, "", {"--opencl=0", "--cfront_3.0"}},
+      {copied, "1:311", {"--opencl=0", "--cfront_3.0"}}, {copied, "", {"--opencl=0", "--cfront_2.1"}},
       {argument, "", cplusplus}, {argument, "1:20", with({"--no_arg_dep_lookup"})},
       {std_name, "1:279 2:20", cplusplus}, {std_name, "", with({"--ignore_std"})},
       {temporary, "1:464", cplusplus}, {temporary, "1:464w", with({"--nonconst_ref_anachronism"})},
