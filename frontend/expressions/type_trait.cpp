@@ -6,6 +6,7 @@
 #include "frontend/classes/class_layout.h"
 #include "frontend/classes/object.h"
 #include "frontend/classes/special_member.h"
+#include "frontend/declarations/initializer.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/entity.h"
@@ -203,7 +204,7 @@ bool parts_are_constructible(const il_type* whole, bool are_copied, bool may_thr
 
 // Would T t(a, b) be right, for values of these types? And does nothing that it calls throw?
 bool is_constructible(il_type* type, const std::vector<il_type*>& given, bool may_throw) {
-  if (is_void_type(type) || is_function_type(type)) return false;
+  if (is_incomplete_type(type) || is_function_type(type)) return false;
   if (std::any_of(given.begin(), given.end(), [](il_type* t) { return is_void_type(t); })) return false;
   trial_reading trial;
   expr_context context{ek_unevaluated};
@@ -228,7 +229,10 @@ bool is_constructible(il_type* type, const std::vector<il_type*>& given, bool ma
     return init->constructor->is_compiler_generated ? parts_are_constructible(object, !given.empty(), may_throw)
                                                     : is_safe(init->constructor);
   }
-  if (given.empty()) return !is_reference_type(type) && !skip_typerefs(innermost_array_element_type(type))->is_abstract;
+  if (given.empty()) {
+    const il_type* object = skip_typerefs(innermost_array_element_type(type));
+    return !is_reference_type(type) && !object->is_abstract && !(is_class_kind(object->kind) && has_lasting_member(object));
+  }
   user_conversion_info found{};
   const bool is_possible = given.size() == 1 && !is_array_type(type) &&
                            find_conversion(arguments.first->operand, type, co_direct, found);

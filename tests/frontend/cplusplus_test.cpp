@@ -1077,6 +1077,7 @@ TEST(CPlusPlus, WhatTypesCanBeMadeFrom) {
       struct A { }; struct B : A { B(int, char); explicit B(int) throw(); }; struct C { operator int() const; };
       struct Holder { B b; }; struct Abstract { virtual void f() = 0; }; class Own { Own(); Own(const Own &); ~Own(); };
       struct Assigned { Assigned &operator=(const Assigned &); }; struct Moved { Moved &operator=(Moved &&) throw(); };
+      struct Fixed { const int i; };
       template <class T, class... Given> struct is { enum { constructible = __is_constructible(T, Given...) }; };
       template <class... All> struct are { enum { constructible = __is_constructible(All...) }; };
       )";
@@ -1091,14 +1092,15 @@ TEST(CPlusPlus, WhatTypesCanBeMadeFrom) {
   const char* const wrong[] = {
       "__is_constructible(A, int)", "is<B>::constructible", "__is_constructible(B, int, int, int)", "__is_constructible(int, int, int)",
       "__is_constructible(int, A)", "__is_constructible(Holder)", "__is_constructible(Abstract)", "__is_constructible(Own)",
-      "__is_constructible(Own, Own)", "__is_constructible(int &)", "__is_constructible(void)", "__is_constructible(int &, int)",
+      "__is_constructible(Own, Own)", "__is_constructible(Fixed)", "__is_constructible(A[])",
+      "__is_constructible(int &)", "__is_constructible(void)", "__is_constructible(int &, int)",
       "__is_nothrow_constructible(B, int, char)", "__is_nothrow_constructible(int, C)", "__is_convertible_to(int, B)",
       "__is_convertible_to(A, A &)", "__is_convertible_to(int, void)", "__has_trivial_destructor(Own[2]) || __is_pod(Own[2][3])",
       "__is_literal_type(Holder) || __is_literal_type(Own)", "__has_nothrow_move_assign(Assigned)",
       "__is_pod(Moved) || __is_trivially_copyable(Moved)"};
   for (const char* condition : right) text += "extern char x[" + std::string(condition) + " ? 1 : -1];\n";
   for (const char* condition : wrong) text += "extern char x[" + std::string(condition) + " ? -1 : 1];\n";
-  check({{text.c_str(), "", {"--opencl=0", "--c++11"}}});
+  check({{text.c_str(), "", {"--opencl=0", "--c++11", "--no_warnings"}}});
   check({{"struct A { }; extern char x[__is_convertible_to(A, A &) && __is_convertible_to(int, int &) ? 1 : -1];", "",
           {"--opencl=0", "--c++"}}});
   // Microsoft's dialect asks for what the program declares, whatever it throws.
