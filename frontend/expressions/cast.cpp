@@ -186,6 +186,7 @@ void build_cast(operand& op, il_type* type, const source_position& type_position
     error_in_expr_at(msg_bad_cast_type, type_position, type);
     return convert_operand_to_error(op);
   }
+  take_named_null(op, type);
   if (is_void_type(type) && !is_array_type(op.type)) discard_operand_value(op);
   else convert_operand_value(op, is_void_type(type) ? uint32_t(vcf_keep_array) : 0);
   if (op.kind == ok_error) return;

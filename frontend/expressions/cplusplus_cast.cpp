@@ -270,6 +270,7 @@ void cast_value(cast c, operand& op) {
     if (prep_initializer_operand(op, c.type, msg_bad_type_conversion, co_cast)) convert_operand_to_type(op, c.type, false);
     return;
   }
+  if (c.op == tok_static_cast) take_named_null(op, c.type);
   user_conversion_info implied{};      // static_cast<char *>("a"), for char *p = "a" is fine
   const bool drops_literal_const = c.op == tok_static_cast && is_pointer_type(c.type) &&
                                    find_conversion(op, c.type, co_initialization, implied) &&

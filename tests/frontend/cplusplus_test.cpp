@@ -1025,6 +1025,7 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
           int h() { p()->n = 3; int (*q)() = g().f; return g().n + p()->f() + ((int (*)(long))over)(1u); }
           struct T { static int a(int x = b()), b(int y = 2), c(int z = d()), d(int w = c()); };)", "3:1010"},
       {R"(struct A { A(int); }; struct B { B(A); operator A(); }; void f(bool k, A a, B b) { k ? a : b; })", "1:982"},
+      {R"(int f(int), f(char); struct A { A(int (*)(int)); }; A g(bool k, A a) { k ? f : a; return k ? a : f; })", ""},
       {R"(struct C { operator const char *(); } c; void *v; bool b = c == v || v < c;
           struct V { template <class T> V(T); V(const V &); }; void f(V); void g(V &v) { f(v); })", ""},
       // A reference binds to the base of what a function gives. Nothing is copied.
