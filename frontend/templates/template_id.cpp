@@ -240,6 +240,7 @@ class argument_scanner {
   template_args scan() {               // at "<"
     nesting_level guard;
     const uint32_t values = scopes.names.values;
+    ++stop_count(tok_semicolon);
     do {
       get_token();
       if (lex.curr_token == tok_shr && !args_.first) split_right_shift();          // A<B<>>
@@ -255,7 +256,11 @@ class argument_scanner {
       if (lex.curr_token == tok_shr) split_right_shift();
     } while (lex.curr_token == tok_comma);
     check_end_of_template_list();
-    if (lex.curr_token != tok_gt) required_token_no_advance(tok_gt, msg_exp_comma_or_greater_than);
+    if (!required_token_no_advance(tok_gt, msg_exp_comma_or_greater_than) && lex.curr_token != tok_end_of_source) {
+      unget_token();                                       // it belongs to what follows
+      lex.curr_token = tok_gt;
+    }
+    --stop_count(tok_semicolon);
     if (scopes.names.values != values) ++scopes.names.types;               // A<sizeof(T)>
     return args_.first;
   }

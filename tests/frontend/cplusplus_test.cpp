@@ -1026,6 +1026,7 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
           struct T { static int a(int x = b()), b(int y = 2), c(int z = d()), d(int w = c()); };)", "3:1010"},
       {R"(struct A { A(int); }; struct B { B(A); operator A(); }; void f(bool k, A a, B b) { k ? a : b; })", "1:982"},
       {R"(int f(int), f(char); struct A { A(int (*)(int)); }; A g(bool k, A a) { k ? f : a; return k ? a : f; })", ""},
+      {"template <class T> struct A { }; void f() { const A<int r; x; }\nvoid g() { y; }", "1:709 1:20 2:20"},   // no ">"
       {R"(struct C { operator const char *(); } c; void *v; bool b = c == v || v < c;
           struct V { template <class T> V(T); V(const V &); }; void f(V); void g(V &v) { f(v); })", ""},
       // A reference binds to the base of what a function gives. Nothing is copied.
