@@ -4,6 +4,7 @@
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
+#include "frontend/declarations/ms_attribute.h"
 #include "frontend/declarations/ms_declarator.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/message_text.h"
@@ -107,7 +108,9 @@ class specifier_scanner {
           return consume();
         }
         scan_storage_class();
-        return consume();
+        consume();
+        if (token == tok_typedef && ms_attributes_follow()) append_ms_attributes(state_.ms_attributes, scan_ms_attributes());
+        return true;
       case tok_const: return qualifier(tq_const);
       case tok_volatile: return qualifier(tq_volatile);
       case tok_unaligned: return qualifier(tq_unaligned);
@@ -327,7 +330,8 @@ class specifier_scanner {
       get_token();
       const int32_t depth = scopes.scope_depth;
       if (of) push_class_scopes(of, outside_class);
-      follow = lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || token_starts_declaration(true, dp_parameter);
+      follow = lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || ms_parameter_follows() ||
+               token_starts_declaration(true, dp_parameter);
       pop_reopened_scopes(depth);
     }
     rescan_cached_tokens(name);

@@ -52,6 +52,7 @@ struct decl_parse_state {
   bool is_extension : 1;               // "__extension__" stands in front
   bool asm_seen : 1;                   // an "asm" that starts no asm declaration
   bool in_type_name : 1;
+  il_ms_attribute* ms_attributes;      // behind "typedef"
   operand* new_bound;                  // "new (int[n])": the outermost bound may vary, and is left here; or null
   // --- The current declarator ---
   bool has_pointer_in_parentheses : 1;

@@ -62,6 +62,7 @@ struct declarator_state {              // of a translation unit
   bool names_instance = false;         // names/access.h
   bool looks_for_parameters = false;   // behind the declared name, into a "(" that may begin them or a value
   bool linkage_precedes = false;       // extern "C" int x; doesn't define x
+  il_ms_attribute* ms_attributes_of_linkage = nullptr;   // [hidden] extern "C" int x;
 };
 extern thread_local declarator_state& declarators;
 

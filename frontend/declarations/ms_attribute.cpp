@@ -202,6 +202,20 @@ void apply_ms_attributes(il_ms_attribute*& list, uint16_t target, il_type* class
   }
 }
 
+void apply_ms_attributes_to_tag(il_ms_attribute*& list, const decl_parse_state& state) {
+  if (!state.defines_type && !state.declares_something) return;
+  il_type* tag = skip_typerefs(state.specifier_type);
+  if (!is_class_type(tag) && !is_enum_type(tag)) return;
+  apply_ms_attributes(list, ms_target_of_tag(tag), is_class_type(tag) ? tag : nullptr);
+  list = nullptr;
+}
+
+void append_ms_attributes(il_ms_attribute*& list, il_ms_attribute* more) {
+  il_ms_attribute** end = &list;
+  while (*end) end = &(*end)->next;
+  *end = more;
+}
+
 void set_class_guid(il_type* class_type, const char* guid, const source_position& at) {
   const char*& known = guid_of(skip_typerefs(class_type));
   if (!known) known = guid;
