@@ -386,7 +386,8 @@ class specifier_scanner {
     state_.has_typename = true;
     get_token();
     join_name();
-    if (lex.curr_token == tok_identifier && !lex.curr_token_locator.is_qualified && !lex.curr_token_locator.is_error)
+    const locator& name = lex.curr_token_locator;
+    if (lex.curr_token == tok_identifier && (name.is_bare_template_id || (!name.is_qualified && !name.is_error)))
       error_here(msg_qualified_name_required);
     if (lex.curr_token == tok_identifier && !lex.curr_token_locator.symbol) prefer_tag(lex.curr_token_locator);  // S::S
     const symbol* named = lex.curr_token == tok_identifier ? curr_token_type_symbol() : nullptr;

@@ -235,6 +235,10 @@ static bool is_shift(const cached_token* before) {
   if (s && (is_type_name_kind(s->kind) || s->kind == sk_class_template)) return false;
   switch (next) {
     case tok_identifier:
+    case tok_plus:
+    case tok_minus:
+    case tok_tilde:
+    case tok_not:
     case tok_sizeof:
     case tok_int_constant:
     case tok_char_constant:
