@@ -532,7 +532,11 @@ class behind_type {
   bool is_value() {                    // at the "("
     if (next() == tok_rparen) return empty_is_value();
     // As a statement "S(T(x));" is a value: nothing there has a name.
-    if (begins_parameters(place_ == dp_statement ? dp_condition : place_)) return false;
+    const declaration_place inner = place_ == dp_statement ? dp_condition : place_;
+    if (begins_parameters(inner)) {
+      const bool may_be_value = next_token() == tok_lparen;
+      return holds_value_too(inner) || (may_be_value && is_called());
+    }
     const bool may_lack_name = !named_ || place_ == dp_parameter;
     uint32_t open = 1;
     while (begins_declarator()) {
@@ -589,7 +593,28 @@ class behind_type {
     return token_begins_decl_specifiers() && !begins_functional_cast(named_, place); // S(T(1))
   }
 
-  bool begins_parameter_list() const { return token_ == tok_rparen || begins_parameters(dp_parameter); }
+  // "S(T(), 1)": T() may be a parameter, 1 tells.
+  bool holds_value_too(declaration_place place) {
+    while (next_token() == tok_lparen) {
+      stop_token_set end{};
+      end.counts[tok_comma] = end.counts[tok_rparen] = 1;
+      cache_tokens_with_template_ids(read_, end);
+      if (lex.curr_token != tok_comma) break;
+      next();
+      if (!begins_parameters(place)) return true;
+    }
+    return false;
+  }
+
+  // "S(T())(1)"
+  bool is_called() {
+    skip_to_closing_parenthesis();
+    return next() == tok_lparen && (next(), !begins_parameter_list());
+  }
+
+  bool begins_parameter_list() const {
+    return token_ == tok_rparen || begins_parameters(place_ == dp_cast ? place_ : dp_parameter);
+  }
 
   // What stands in front of a name.
   bool begins_declarator() const {
@@ -620,11 +645,14 @@ class behind_type {
     cache_token_stream(read_, end);
   }
 
-  // "S((int))" is a type, "S((int)x)" and "S((int)(x))" are values.
+  // "S((int))" is a type, "S((int)x)", "S((int)(x))" and "S((int)(char)x)" are values.
   bool holds_cast() {
-    skip_to_closing_parenthesis();
-    if (next() == tok_lparen) return next(), !begins_parameter_list();
-    return token_ != tok_rparen && token_ != tok_lbracket;
+    for (;;) {
+      skip_to_closing_parenthesis();
+      if (next() != tok_lparen) return token_ != tok_rparen && token_ != tok_lbracket;
+      next();
+      if (!begins_parameter_list()) return true;
+    }
   }
 
   // What follows a name in a declarator, up to the last ")" that is open. False: something else does.
@@ -638,7 +666,8 @@ class behind_type {
         skip_argument();
       } else if (token_ == tok_lparen) {
         // "int(f(int()));" declares f.
-        if (next() != tok_rparen && !begins_parameters(place_ == dp_condition ? place_ : dp_parameter)) return false;
+        const declaration_place inner = place_ == dp_condition ? place_ : dp_parameter;
+        if (next() != tok_rparen && (!begins_parameters(inner) || holds_value_too(inner))) return false;
         skip_to_closing_parenthesis();
       } else {
         return false;
@@ -648,11 +677,16 @@ class behind_type {
   }
 
   // Behind the parentheses.
-  bool ends_declarator(bool is_qualified) const {
+  bool ends_declarator(bool is_qualified) {
+    const bool has_value = place_ == dp_condition;         // "if (S(x)(1))" and "if (S(x)[1])" declare nothing
+    while (has_value && (token_ == tok_lparen || token_ == tok_lbracket)) {
+      cache_token_stream_until_matching_token(read_);
+      next();
+    }
     switch (token_) {
       case tok_comma:
-      case tok_rparen: return !is_qualified && place_ != dp_condition;
-      case tok_semicolon: return place_ != dp_condition;
+      case tok_rparen: return !is_qualified && !has_value;
+      case tok_semicolon: return !has_value;
       case tok_assign:
       case tok_lbrace:
       case tok_lparen:

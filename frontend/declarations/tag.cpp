@@ -749,9 +749,7 @@ class enum_scanner {
     set_integer_constant(&value_, value_.integer_value + 1, kind);
   }
 
-  bool value_fits(integer_kind kind) const {
-    return int64_value_fits_kind(value_.integer_value, is_signed_integer_constant(&value_), kind);
-  }
+  bool value_fits(integer_kind kind) const { return integer_range_fits_kind(&value_, &value_, kind); }
 
   void note_range(const il_constant&) {
     if (!has_range_ || compare_integer_constants(&value_, &lowest_) < 0) lowest_ = value_;

@@ -105,7 +105,7 @@ bool set_array_type_size(il_type* array) {
     return false;
   }
   array->size = element->size * count;
-  array->alignment = type_alignment(innermost);
+  array->alignment = type_alignment(array->element_type); // typedef int A[2] __attribute__((aligned(16))); A x[3];
   return true;
 }
 

@@ -103,6 +103,8 @@ TEST(Declarations, AttributesOfFunctionTypes) {
        "int e[__alignof__(a) == 32 && __alignof__(b) == 64 && sizeof(struct S) == 5 && __alignof__(s->d) == 1 ? 1 : -1];", "", c},
       {"const char a[] __attribute__((aligned(8))) = \"a\"; int b[] __attribute__((aligned(16))) = {1};\n"
        "int e[__alignof__(a) == 8 && __alignof__(b) == 16 ? 1 : -1];", "", c},
+      {"typedef int A[2] __attribute__((aligned(16))); struct S { A a[3]; } s; A b[2][2];\n"
+       "int e[__alignof__(s) == 16 && __alignof__(b) == 16 && sizeof(s) == 32 ? 1 : -1];", "", c},
       {"typedef int (*print)(const char *, ...); print a __attribute__((format(printf, 1, 2))), b;\n"
        "void f(print c __attribute__((format(printf, 1, 2))), print d) {\na(\"%d\", \"a\");\nb(\"%d\", \"a\");\nc(\"%d\", \"a\");\nd(\"%d\", \"a\"); }",
        "3:184w 5:184w", c},
@@ -207,6 +209,9 @@ TEST(Declarations, TypesAndNames) {
       {"int f(void) { int a; int a; return 0; }", "1:101 1:180w 1:180w"},
       {"enum E { A, B = 5, C }; typedef char t[(C == 6) * 2 - 1];", ""},
       {"enum E { A = 0x7fffffff, B };", "1:66", {"--no_gcc"}},
+      {"enum E { A = -0x80000001LL };", "1:66", {"--no_gcc"}},
+      {"enum E { A, B = -0x80000001LL }; typedef char t[sizeof(B) == 8 ? 1 : -1];", ""},
+      {"enum E : short { A = -32769 };", "1:1752", {"--c++11"}},
       {"struct S { int a; struct S *next; }; struct S { int b; };", "1:250"},
       {"struct S { struct S { int a; } x; };", "1:250"},
       {"union U; void f(struct U *p);", "1:472"},

@@ -509,6 +509,10 @@ TEST(RareMessages, TypesAndValuesInParentheses) {
       {"1:119", in_scope("void f() { (T()); (T()).m[0] = 1; (T(i)); (T())(); (T())(i); }").c_str(), {"--no_warnings"}},
       {"", "typedef int F(int); int f(); void g() { F f; f(1); }"},
       {"1:523 1:523", in_scope("int a[2](i); T b[2](t);").c_str()},
+      // Where one part may be both, another tells; a condition that declares something gives it a value.
+      {"", "typedef int I; struct T { T(int = 0); operator int(); int operator[](int); int operator()(int = 0); }; T t; int i;"
+           "struct P { P(T, int); int x; }; int f() { P a(P(T(), i)); T b(T(T())(i)); i = (I((T()))); if (T(t)(1)) ;"
+           "while (T(t)[2]) ; if (T (*x)(int) = 0) x(1); return a.x + b(1) + sizeof(I((I)(char)i)) + sizeof(T(T())(i)); }"},
   });
 }
 
