@@ -95,6 +95,8 @@ bool is_assignment_like(expr_operator_kind op) {
   return (op >= eok_assign && op <= eok_bassign) || op == eok_pre_incr || op == eok_pre_decr;
 }
 
+bool takes_two_values(expr_operator_kind op) { return (op >= eok_add && op <= eok_le) || op == eok_subscript; }
+
 } // namespace
 
 il_variable* body_lowering::make_temporary(il_type* type) {
@@ -162,6 +164,21 @@ il_expr_node* body_lowering::settled(il_expr_node* object, il_expr_node*& before
     il_expr_node* last = std::exchange(whole->next, nullptr);
     before = sequence(before, whole);
     return settled(last, before);
+  }
+  if (is_choice_of_parts(object)) {
+    il_expr_node *yes = std::exchange(whole->next, nullptr), *no = std::exchange(yes->next, nullptr);
+    il_expr_node *of_yes = nullptr, *of_no = nullptr, *condition = keep(whole, before);
+    if (yes->is_lvalue) yes = settled(yes, of_yes);        // else it's behind a throw
+    if (no->is_lvalue) no = settled(no, of_no);
+    const auto work = [](il_expr_node* arm) { return as_void(arm ? arm : make_integer_operand(0, ik_int)); };
+    il_expr_node* chosen = again(condition);
+    chosen->next = work(of_yes);
+    chosen->next->next = work(of_no);
+    before = sequence(before, make_operation(eok_question, void_type(), chosen));
+    condition->next = yes;
+    yes->next = no;
+    object->operands = condition;
+    return object;
   }
   if (is_vector_part(object)) {
     il_expr_node* index = std::exchange(whole->next, nullptr);
@@ -268,7 +285,10 @@ il_expr_node* body_lowering::lower_full(il_expr_node* expr, bool lasts, il_expr_
 
 il_expr_node* body_lowering::lower(il_expr_node* expr) {
   nesting_level guard;
-  const size_t bottom = spine_.size(), outside = live_.size();
+  const size_t bottom = spine_.size();
+  // Grows with each object that begins, also if it has ended again: exceptions ask which one was the last.
+  const auto objects_made = [&] { return live_.size() + regions_.size(); };
+  const size_t outside = objects_made();
   for (; expr->kind == enk_operation && expr->operands; expr = expr->operands)
     spine_.push_back({expr, expr->operands->next});
   il_expr_node* result = expr->kind == enk_operation ? expr : lower_leaf(expr);
@@ -279,20 +299,25 @@ il_expr_node* body_lowering::lower(il_expr_node* expr) {
     il_expr_node* last = node->operands = result;
     const bool may_be_skipped = node->op == eok_land || node->op == eok_lor || node->op == eok_question;
     conditional_ += may_be_skipped;
-    const size_t of_first = live_.size();
+    const size_t of_first = objects_made();
     while (rest) {
       il_expr_node* next = rest->next;
       rest->next = nullptr;
+      // Of (a, b = 1) only the value is read, so it needs no place: b may be bits.
+      const bool is_change = rest->kind == enk_operation && (is_assignment_like(rest->op) || rest->op == eok_comma);
+      if (node->op == eok_comma && !node->is_lvalue && !is_class_type(node->type) && is_change) rest->is_lvalue = false;
       last = last->next = lower(rest);
       rest = next;
     }
     conditional_ -= may_be_skipped;
     il_expr_node* before = nullptr;
-    if (is_assignment_like(node->op) && of_first > outside && live_.size() > of_first && !is_choice_of_parts(result)) {
-      // at(T(1)) = get(T(2)): C may take the right side first, but the objects end in the order of live_.
-      il_expr_node* value = std::exchange(result->next, nullptr);
-      node->operands = settled(result, before);
-      node->operands->next = value;
+    if (of_first > outside && objects_made() > of_first) {
+      // a(T(1)) + b(T(2)): C may take the right side first, but the objects end in the order of live_.
+      il_expr_node* right = std::exchange(result->next, nullptr);
+      if (takes_two_values(node->op)) result = keep(result, before);
+      else if (is_assignment_like(node->op)) result = settled(result, before);
+      node->operands = result;
+      result->next = right;
     }
     result = sequence(before, lower_operation(node));
     result->next = nullptr;

@@ -1,6 +1,6 @@
 // What the grammar allows and few write: it has to mean the same as the usual form.
-// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[41]:0 i32:5; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:1,2,510,57,8,9,23,12,98,6,42,1514,3,70,9,62,5,121,8,299,1234,102,5,7,8,12,4,3,7,1,3,8,6,7,44,9,16,7,325,58,354
+// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[42]:0 i32:5; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:1,2,510,57,8,9,23,12,98,6,42,1514,3,70,9,62,5,121,8,299,1234,102,5,7,8,12,4,3,7,1,3,8,6,7,44,9,16,7,325,58,354,92
 struct Count { int *ended; ~Count() { ++*ended; } void end() { Count::~Count(); } };
 struct Twice : Count { void end() { Count::~Count(); this->Count::~Count(); } };
 struct Inner { int n; Inner(int n) : n(n) {} };
@@ -162,5 +162,6 @@ extern "C" void k(int *out, int n) {
   out[39] = ++(n ? bits.b : n) + 27;
   ((++n, bits.b) = 3)++;
   out[40] = bits.a * 100 + bits.b + bits.c * 10;
+  out[41] = (n, (n ? bits.a : bits.b) = 9) * 10 + 2;
 }
 template <> template <class U> U Desk<char>::get(U n) { return n + 5; }
