@@ -65,6 +65,7 @@ std::string c_gen_state::member_name(const il_field* field) {
 static bool has_linkage(storage_class storage) { return storage == sc_extern || storage == sc_unspecified; }
 
 void c_gen_state::claim_file_scope_names(il_scope* file_scope) {
+  file_names = {"memcpy", "memset"};                     // which the text calls
   const auto claim = [&](const source_corresp* entity, const std::string& suffix = "") {
     if (entity->name) claim_name(entity, without_keyword(entity->name + suffix));
   };

@@ -319,10 +319,8 @@ class declarator_scanner {
   // What follows N::S::f may use the names of N and S.
   static void open_scopes_of(const locator& name) {
     if (name.is_error) return;
-    if (name.is_class_qualified) push_class_scopes(name.qualifier_class, outside_class);
-    else if (const source_corresp* entity =
-                 name.symbol ? symbol_il_source_corresp(underlying_symbol(name.symbol)) : nullptr)
-      push_scopes_around(entity, outside_class);
+    if (name.is_class_qualified) return push_class_scopes(name.qualifier_class, outside_class);
+    if (name.symbol) push_scopes_up_to(home_of_symbol(underlying_symbol(name.symbol)), outside_class);
   }
 
   // --- Pointers ---

@@ -208,9 +208,12 @@ static void push_namespace_scopes(il_namespace* space, bool declares) {
 }
 
 void push_scopes_around(const source_corresp* entity, text_place place, bool declares) {
-  const il_scope* parent = entity->parent_scope;
-  if (parent && parent->kind == sck_class) push_class_scopes(parent->assoc_type, place, declares);
-  if (parent && parent->kind == sck_namespace) push_namespace_scopes(parent->assoc_namespace, declares);
+  push_scopes_up_to(entity->parent_scope, place, declares);
+}
+
+void push_scopes_up_to(const il_scope* innermost, text_place place, bool declares) {
+  if (innermost && innermost->kind == sck_class) push_class_scopes(innermost->assoc_type, place, declares);
+  if (innermost && innermost->kind == sck_namespace) push_namespace_scopes(innermost->assoc_namespace, declares);
 }
 
 void push_class_scopes(il_type* class_type, text_place place, bool declares) {

@@ -111,6 +111,7 @@ void push_file_scope();
 enum text_place : uint8_t { in_class, outside_class };
 // Opens the classes and namespaces that it belongs to again. `declares`: the friends of a class belong to the namespace.
 void push_scopes_around(const source_corresp* entity, text_place place = in_class, bool declares = false);
+void push_scopes_up_to(const il_scope* innermost, text_place place = in_class, bool declares = false);
 // The class, and the scopes around it.
 void push_class_scopes(il_type* class_type, text_place place = in_class, bool declares = false);
 void push_members(il_type* class_type);                  // the class alone

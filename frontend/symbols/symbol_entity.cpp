@@ -20,6 +20,9 @@ symbol* underlying_symbol(symbol* s) {
 }
 
 il_scope* home_of_symbol(const symbol* s) {
+  if (s->kind == sk_overloaded_function) s = underlying_symbol(s->overloads);
+  if (const source_corresp* entity = symbol_il_source_corresp(s); entity && entity->parent_scope)
+    return entity->parent_scope;
   return s->is_class_member    ? s->parent_class->class_supplement->class_scope
          : s->parent_namespace ? s->parent_namespace->scope
                                : il.header.primary_scope;

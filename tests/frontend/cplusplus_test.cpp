@@ -215,6 +215,8 @@ TEST(CPlusPlus, MembersDefinedOutside) {
           S::operator const T *() { return 0; } S::T f(S s) { return s.S::operator T(); })", ""},
       {R"(struct X { } s; namespace N { typedef const int I; int s; extern int a, b; extern int *c[1]; }
           int N::a = s; int N::b(s + sizeof(I)); int *N::c[] = {&s}; X t = s;)", ""},
+      {R"(namespace N { struct A { }; void f(A); void f(int); template <class T> T g(A); template <class T> void h(A, T); }
+          void N::f(A) { } template <class T> void N::h(A, T) { } template <> int N::g<int>(A) { return 1; })", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++"};
   cases.push_back({R"(struct S { void f(), g(); }; inline void S::f() { } void h(S *s) { s->f(); s->g(); }
