@@ -241,7 +241,8 @@ void ExpandSumClamp(Expander& e, SCInst* inst) {
   };
   const bool isPacked = inst->opcode == V_QSAD_PK_U16_U8 || inst->opcode == V_MQSAD_PK_U16_U8;
   const uint32_t dwords = inst->row().dstSize / 4;
-  SCInst *parts[4], *sum = e.list.Append(inst->opcode, VectorTemp(dwords), SrcOf(inst, 0), SrcOf(inst, 1), SrcOf(inst, 2));
+  SCInst* sum = e.list.Append(inst->opcode, VectorTemp(dwords), SrcOf(inst, 0), SrcOf(inst, 1), SrcOf(inst, 2));
+  SCInst* parts[4];
   for (uint32_t i = 0; i < dwords; ++i) {
     SCInst *part = make(V_MOV_B32, Part(sum, 4 * i, 4)), *addend = make(V_MOV_B32, Half(inst, 2, i));
     if (isPacked) {

@@ -119,6 +119,7 @@ class Liveness {
   // A source whose channels come from further back names that definition at once.
   void ReadPast(IRInst* inst) {
     const uint32_t mask = MaskOf(inst);
+    if (mask == kWriteNone) return;          // it goes
     for (int32_t i = 1; i <= inst->srcCount; ++i) {
       IRInst* definition = inst->GetParm(i);
       if (!definition) continue;
