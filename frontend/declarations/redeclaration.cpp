@@ -113,7 +113,7 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
   bool is_declared_here = found && (name.is_qualified || found->scope_number == scopes.stack[result.depth].number);
   if (is_declared_here && !is_tag_kind(underlying_symbol(found)->kind)) result.earlier = found;
   if (!in_file && result.depth && is_declared_here && found->kind == sk_variable &&
-      found->variable->storage_class != sc_extern)
+      found->variable->linkage == lk_none)
     error_at(msg_id_already_declared, name.position, name.header->name); // int x; extern int x;
   const bool is_in_namespace = in_file && scope.assoc_namespace;        // f and N::f have nothing to do with each other
   symbol* earlier = !is_in_namespace || is_declared_here ? linked_symbol(name, result.earlier, routine_type) : nullptr;

@@ -169,9 +169,10 @@ void drop_body(il_routine* routine) {
   routine->is_defined = routine->is_def_for_inlining_only = routine->is_inline = false;
 }
 
-// extern inline int f(void) { ... }    int f(void) { ... }      the second one is f
+// extern inline int f(void) { ... }    int f(void) { ... }      the second one is f, by GNU's old rules
 bool gives_way(il_routine* routine, const decl_parse_state& state) {
-  if (is_cplusplus() || !routine->is_def_for_inlining_only ||
+  const bool has_old_rules = opt.gnu89_inlining || find_attribute(routine->attributes, "gnu_inline");
+  if (is_cplusplus() || !has_old_rules || !routine->is_def_for_inlining_only ||
       is_definition_for_inlining(state, state.effective_storage_class))
     return false;
   drop_body(routine);

@@ -207,6 +207,8 @@ TEST(Declarations, TypesAndNames) {
       {"int f(a, b) int a; { return a; }", "1:1054w"},
       {"int f(int a, int a);", "1:100"},
       {"int f(void) { int a; int a; return 0; }", "1:101 1:180w 1:180w"},
+      {"int a; static int b; int f(void) { extern int a, b; extern int a, b; return a + b; }", "", {"--opencl=0"}},
+      {"inline int f(void) { return 1; } int f(void) { return 2; }", "1:250", {"--opencl=0", "--c99", "--no_gcc"}},
       {"enum E { A, B = 5, C }; typedef char t[(C == 6) * 2 - 1];", ""},
       {"enum E { A = 0x7fffffff, B };", "1:66", {"--no_gcc"}},
       {"enum E { A = -0x80000001LL };", "1:66", {"--no_gcc"}},
