@@ -75,6 +75,18 @@ void skip_body() {
   match_token(tok_semicolon);
 }
 
+// ';'. Where it's missing, what begins on the next line is another declaration, and behind a declarator with an error is a
+// function's body: what comes then is read again.
+void scan_end() {
+  if (match_token(tok_semicolon)) return;
+  const bool is_next_line = lex.curr_token_position.seq > lex.last_token_end_position.seq;
+  if (is_next_line && token_starts_declaration(true)) return error_here(msg_exp_semicolon);
+  ++stop_count(tok_lbrace);
+  const bool is_found = required_token(tok_semicolon, msg_exp_semicolon);
+  --stop_count(tok_lbrace);
+  if (!is_found && lex.curr_token == tok_lbrace) skip_body();
+}
+
 // "extern template" is GNU's and C++11's, "inline template" GNU's alone.
 bool instantiates_template() {
   return next_token() == tok_template &&
@@ -490,7 +502,9 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
     };
     if (!state.is_empty) special = check_declaration_without_declarator(state);
     const uint32_t options = kr_params ? dlo_name | dlo_parameter : dlo_name;
+    stop_count(tok_lbrace) += is_file_scope;               // of a function whose declarator has an error
     needs_end = special == ordinary ? scan_declarators(options, state, declare_one) : special == needs_semicolon;
+    stop_count(tok_lbrace) -= is_file_scope;
   }
   --stop_count(tok_semicolon);
   if (!declarators.waiting_access_checks.empty()) finish_deferred_access_checks(nullptr);
@@ -499,7 +513,8 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
     skip_body();
   } else if (needs_end) {
     declaration_end end(is_file_scope);
-    required_token(tok_semicolon, msg_exp_semicolon);
+    if (is_file_scope) scan_end();
+    else required_token(tok_semicolon, msg_exp_semicolon);
   }
 }
 

@@ -310,10 +310,11 @@ bool curr_token_is_identifier_named(const char* text) {
 
 void cache_token_stream_until_matching_token(token_cache& cache) {
   const cache_scan scan_of_cache;
+  const bool is_block = lex.curr_token == tok_lbrace;      // which ends where it does, whatever is open in it
   int nesting = 0;
   do {
-    if (opens_bracket(lex.curr_token)) ++nesting;
-    if (closes_bracket(lex.curr_token) && --nesting == 0) break;
+    if (is_block ? lex.curr_token == tok_lbrace : opens_bracket(lex.curr_token)) ++nesting;
+    if ((is_block ? lex.curr_token == tok_rbrace : closes_bracket(lex.curr_token)) && --nesting == 0) break;
     cache_curr_token(cache);
     get_token();
   } while (lex.curr_token != tok_end_of_source);
