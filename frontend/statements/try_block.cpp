@@ -170,6 +170,7 @@ void scan_handler(il_try_supplement& supplement, il_handler*& last) {
   get_token();
   il_statement* before = open_statement_scope();
   scopes.top().head = supplement.is_function_try_block ? sh_function_handler : sh_handler;
+  ++stop_count(tok_lbrace);
   if (required_token(tok_lparen, msg_exp_lparen)) {
     ++stop_count(tok_rparen);
     source_range range{lex.curr_token_position, lex.curr_token_position};
@@ -180,6 +181,7 @@ void scan_handler(il_try_supplement& supplement, il_handler*& last) {
     --stop_count(tok_rparen);
     required_token(tok_rparen, msg_exp_rparen);
   }
+  --stop_count(tok_lbrace);
   compound_statement(cs_handler);
   close_statement_scope(before);
 }

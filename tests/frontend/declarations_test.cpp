@@ -249,6 +249,8 @@ TEST(Statements, Messages) {
       {"void f(int x) { x = sizeof(struct s { int a; }); struct s y = {x}; if (y.a) x = sizeof(struct t { int a; });\n"
        "struct t z; }", "2:70"},
       {"void f(int x) { x = (1;\n x = y; }", "1:18 2:20"},
+      {"int f(int a a) { return a; }\n__attribute__((vec_type_hint(int)) kernel void k() { }\nconstant int v = 1\nvoid g() { x; }",
+       "1:18 2:18 2:40 2:1838 4:65 4:20"},    // the functions behind them are read
       {"constant int t[9] = {\n1, 2,\n3 4,\n5, 6,\n7\n};", "3:256"},
       {"void f(int x) { if (x) } x = 1;\n x++; }\nvoid g(int *p {}\nint h(int a, int b) { return h(y); }", "1:127 2:172 3:18 4:20"},
       {"struct S { int a; }; int f(int x, struct S s) {\nif ((x == 1) && (x) {\nreturn y; }\nfor (x = 0; x < 3; ++x return 1;\ns..a = 1; return x; }",
