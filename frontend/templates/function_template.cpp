@@ -108,6 +108,8 @@ class function_template_declarer {
     // Of a member of a class template it was said where the definition stands.
     const bool is_said = f_.name.is_class_qualified && scopes.instantiation_context >= 0 && opt.parse_templates;
     if (!is_said) report_missing_return_type(f_.state, f_.name);
+    if (!is_said && f_.is_definition && !f_.state.type_is_from_declarator)
+      error_at(msg_function_type_must_come_from_declarator, f_.name.position);
     il_type* type = skip_typerefs(f_.state.declared_type);
     symbol *known = known_functions(), *s = nullptr;
     if (!find_earlier(type, known, s)) return;

@@ -819,6 +819,7 @@ TEST(Templates, FunctionsThatTemplatesCantBe) {
           template <class T> void g(T, int = 1);)",
        "1:559 2:805w 4:806"},
       {"namespace N { template <class T> void main(T); }\ntemplate <class T> void main(T);", "2:469"},
+      {"typedef void F(); template <class T> F f;\ntemplate <class T> F f { }", "2:93"},
       {R"(template <int N> struct B { static const int v = N; }; template <int N> struct A { char c[N]; };
           template <int N> struct S { A<B<64 >> -(-N)>::v> a; A<B<64 >> !N>::v> b; typename ::A<N> c; }; )" IS("sizeof(S<1>) == 97") R"(
           template <int N> void f(typename A<N>);)", "4:940"},
