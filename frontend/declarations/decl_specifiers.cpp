@@ -1013,8 +1013,7 @@ bool apply_specifier_qualifiers(decl_parse_state& state) {
     warning_at(msg_cv_qualified_function_type, q == tq_restrict ? state.restrict_position : at);
     q = 0;
   }
-  // Private is where objects are anyway: the type doesn't say it.
-  if (address_space_of(q) == as_private) q &= ~tq_address_space;
+  q = without_private(q);
   if (q) type = make_qualified_type(type, q);
   return ok;
 }

@@ -348,7 +348,7 @@ class declarator_scanner {
         pointer.restrict_position = at;
         state_.qualifiers = pointer.qualifiers;
         if (pointer.qualifiers != tq_restrict) state_.qualifier_position = at;
-        if (address_space_of(pointer.qualifiers) == as_private) pointer.qualifiers &= ~tq_address_space;
+        pointer.qualifiers = without_private(pointer.qualifiers);
       }
       if (attributes_follow()) append_attributes(pointer.attributes, scan_attributes(apl_pointer));
       pointer.is_w64 |= scan_pointer_marks(pointer.kind == dk_ptr_to_member);
@@ -574,7 +574,7 @@ class declarator_scanner {
     else if (in_parentheses_) error_here(msg_trailing_return_in_nested_declarator);
     else if (!is_simple) error_here(msg_trailing_return_needs_simple_auto);
     get_token();
-    const type_qualifier_set outer = std::exchange(exprs.own_object_qualifiers, +supplement.this_qualifiers);
+    const type_qualifier_set outer = std::exchange(exprs.own_object_qualifiers, without_private(supplement.this_qualifiers));
     const bool is_nested = std::exchange(exprs.in_trailing_return, true);
     il_type* type = type_name();
     exprs.own_object_qualifiers = outer;

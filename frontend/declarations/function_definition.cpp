@@ -106,7 +106,7 @@ void declare_this(il_routine* routine) {
   const il_routine_type_supplement& supplement = *skip_typerefs(routine->type)->routine_supplement;
   if (!supplement.this_class) return;
   il_type* object = supplement.this_class;
-  if (supplement.this_qualifiers) object = make_qualified_type(object, supplement.this_qualifiers);
+  if (const auto q = without_private(supplement.this_qualifiers)) object = make_qualified_type(object, q);
   il_variable* variable = scopes.curr_function_il_scope->this_variable = alloc_variable(sc_auto);
   variable->type = make_pointer_type(object);
   variable->name = "this";

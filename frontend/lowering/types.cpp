@@ -9,6 +9,7 @@
 #include "frontend/il/region.h"
 #include "frontend/il/tree_walk.h"
 #include "frontend/lowering/cplusplus.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_test.h"
 
@@ -74,8 +75,8 @@ void lower_type(il_type* type) {
 } // namespace
 
 il_type* this_parameter_type(const il_routine_type_supplement& type) {
-  il_type* object = type.this_class;
-  return make_pointer_type(type.this_qualifiers ? make_qualified_type(object, type.this_qualifiers) : object);
+  const type_qualifier_set q = without_private(type.this_qualifiers);
+  return make_pointer_type(q ? make_qualified_type(type.this_class, q) : type.this_class);
 }
 
 il_type* lowered_parameter_type(il_type* type) {          // f(const S s): the caller's copy isn't const

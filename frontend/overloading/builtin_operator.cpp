@@ -116,7 +116,9 @@ il_type* type_of_conversion(const il_type* class_type, char letter, il_type* pre
   const type_qualifier_set given = object_qualifiers(class_type);
   for (const il_routine* conversion : conversion_functions(class_type)) {
     il_type* type = is_operand ? value_of_result(conversion) : rvalue_type_of(result_of(conversion));
-    const type_qualifier_set wanted = skip_typerefs(conversion->type)->routine_supplement->this_qualifiers;
+    const il_routine_type_supplement& function = *skip_typerefs(conversion->type)->routine_supplement;
+    const type_qualifier_set wanted = function.this_qualifiers;
+    if (!reaches_object(function, class_type, true)) continue;
     const bool is_old = opt.cfront_2_1_mode && (given & ~wanted) == tq_const;
     if (!is_operand && type_in_builtin_category(type, 'F')) continue;
     if (!type_in_builtin_category(type, letter) || (given & ~wanted && !is_old)) continue;

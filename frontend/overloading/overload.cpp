@@ -68,6 +68,7 @@ type_qualifier_set object_qualifiers(const il_type* object) {
 bool reaches_object(const il_routine_type_supplement& function, const il_type* object, bool has_copies) {
   const address_space_code wanted = address_space_of(function.this_qualifiers),
                            given = address_space_of(own_qualifiers(object));
+  if (wanted == as_private) return !given || given == as_private;
   return wanted == given || (!wanted && (given == as_private || (has_copies && opt.autothis)));
 }
 
@@ -81,7 +82,7 @@ void match_object(const il_type* routine_type, il_type* object, arg_match& match
   match.level = ml_exact;
   if (!prototype.this_class) return;
   il_type* wanted = own_class ? own_class : prototype.this_class;
-  if (prototype.this_qualifiers) wanted = make_qualified_type(wanted, prototype.this_qualifiers);
+  if (const auto q = without_private(prototype.this_qualifiers)) wanted = make_qualified_type(wanted, q);
   const type_qualifier_set given = object_qualifiers(object);
   const type_qualifier_set missing = given & ~prototype.this_qualifiers;
   match.conversion.standard.is_tolerated = opt.cfront_2_1_mode && missing == tq_const;     // old functions weren't const

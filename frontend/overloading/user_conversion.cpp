@@ -151,13 +151,15 @@ class conversion_search {
     if (is_explicit && !is_explicit_ && !is_condition_) return;
     way w{routine->symbol, {}, {}, made_from};
     il_type* object = skip_typerefs(op_.type);
-    if (type_qualifier_set q = function->routine_supplement->this_qualifiers) object = make_qualified_type(object, q);
+    if (const auto q = without_private(function->routine_supplement->this_qualifiers))
+      object = make_qualified_type(object, q);
     const type_qualifier_set given = object_qualifiers(op_.type),
                              wanted = function->routine_supplement->this_qualifiers;
     const bool is_old = opt.cfront_2_1_mode && (given & ~wanted) == tq_const;      // functions weren't const then
-    if (given & ~wanted && !is_old) return;
+    if ((given & ~wanted && !is_old) || !reaches_object(*function->routine_supplement, op_.type, true)) return;
     w.taken.level = ml_exact;                            // as if the class had declared it itself
     w.taken.param_type = reference_type(object);
+    w.taken.needs_copy = !reaches_object(*function->routine_supplement, op_.type, false);
     w.taken.conversion.standard.is_tolerated = is_old;
     w.taken.conversion.standard.adds_qualifiers = given != (wanted & (tq_const | tq_volatile));
     operand value;

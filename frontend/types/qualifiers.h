@@ -26,6 +26,10 @@ inline address_space_code address_space_of(type_qualifier_set q) {
   return address_space_code((q & tq_address_space) >> 6);
 }
 inline type_qualifier_set address_space_qualifier(address_space_code code) { return type_qualifier_set(code << 6); }
+// Private is where objects are anyway: types don't say it, only "void f() __private".
+inline type_qualifier_set without_private(type_qualifier_set q) {
+  return address_space_of(q) == as_private ? q & ~tq_address_space : q;
+}
 
 // The union of the qualifiers along the type's typerefs; of an array those of its elements, unless
 // stop_at_arrays. In C the qualifiers of an array's elements aren't the array's own: own_qualifiers.

@@ -55,3 +55,31 @@ kernel void k(global int *out, global C *g) {
   out[5] = g->sum();
   out[6] = l->sum();
 }
+
+// A function can be for objects in one memory alone, private ones too.
+// RUN: for t in host gpus; do for l in 0 3; do %run -k own -t $t -o "-w -x vuz++ -O$l" %s i32[9]:0 i32[1]:7; done; done | FileCheck %s --check-prefix=OWN
+// OWN-COUNT-4: i32[]:4,2,3,11,1100,-70,-69,5,6
+struct Held { int x; };
+struct Owned : Held {
+  Owned(int v) { x = v; }
+  int where() __private const { const Owned *o = this; return o->x + 1; }
+  int where() __global { return 2; }
+  int where() __local { return 3; }
+  Owned &set(int v) __private { x = v; return *this; }
+  operator int() __private { return x * 100; }
+  operator float() __global { return x * -10; }
+  template <class T> T plus(T t) __private { return t + x; }
+};
+kernel void own(global int *out, global Owned *g) {
+  local int memory;
+  Owned p(3);
+  out[0] = p.where();
+  out[1] = g->where();
+  out[2] = ((local Owned *)&memory)->where();
+  out[3] = p.set(9).set(10).where();
+  out[4] = p.set(11);
+  out[5] = *g;
+  out[6] = *g + 1;
+  out[7] = Owned(4).where();
+  out[8] = Owned(4).plus(2);
+}
