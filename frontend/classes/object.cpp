@@ -50,14 +50,27 @@ bool takes_no_arguments(const symbol* constructor) {
   return !first || first->has_default_arg;
 }
 
+// S(int) __global; S(int);       what is constructed decides, too. Null: all constructors are for any memory.
+il_type* object_for_constructors(const symbol* set, il_type* type) {
+  bool name_memory = false;
+  for (const symbol* s : overloads_of(set)) {
+    const il_type* function = s->kind == sk_function_template ? s->template_supplement->pattern : s->routine->type;
+    name_memory |= address_space_of(skip_typerefs(function)->routine_supplement->this_qualifiers) != as_none;
+  }
+  if (!name_memory) return nullptr;
+  const type_qualifier_set memory = type_qualifiers(type, false) & tq_address_space;
+  il_type* class_type = class_of_objects(type);            // what lies in constant memory is made before it gets there
+  return memory && address_space_of(memory) != as_constant ? make_qualified_type(class_type, memory) : class_type;
+}
+
 // `S s;`: the one constructor that takes no arguments. Where there are several, or only templates that might, a call
 // without arguments is resolved.
-symbol* select_default_constructor(il_type* class_type, const source_position& at) {
+symbol* select_default_constructor(il_type* class_type, il_type* object, const source_position& at) {
   traced_resolution t("select_overloaded_default_constructor");
   trace_overload("Entering select_overloaded_default_constructor, class_type = %t, %p", class_type, at);
   symbol* set = members_of(class_type).constructors;
   symbol* found = nullptr;
-  bool has_several = false, has_templates = false;
+  bool has_several = object, has_templates = false;
   for (symbol* s : overloads_of(set)) {
     has_templates |= s->kind == sk_function_template;
     if (!takes_no_arguments(s)) continue;
@@ -66,7 +79,7 @@ symbol* select_default_constructor(il_type* class_type, const source_position& a
   }
   if (has_several || (!found && has_templates)) {
     std::vector<candidate_function> candidates;
-    add_candidate_functions(set, {nullptr, arg_operand_list{}}, candidates);
+    add_candidate_functions(set, {object, arg_operand_list{}}, candidates);
     bool error_involved = false;
     const candidate_function* best = select_best_candidate_functions(candidates, error_involved);
     if (error_involved) return nullptr;
@@ -244,9 +257,10 @@ il_dynamic_init* construct_object(il_type* type, arg_operand_list& arguments, co
     error_in_expr_at(msg_no_converting_constructor, range.start, arguments.first->operand.type, type);
     return error_init(arguments);
   }
-  symbol* chosen = arguments ? select_overloaded_function(set, {nullptr, arguments}, range.start,
+  il_type* object = object_for_constructors(set, type);
+  symbol* chosen = arguments ? select_overloaded_function(set, {object, arguments}, range.start,
                                                           {msg_no_matching_constructor, msg_ambiguous_constructor_call})
-                             : select_default_constructor(class_type, range.start);
+                             : select_default_constructor(class_type, object, range.start);
   return chosen ? construct_object_by(chosen, type, arguments, range, role) : error_init(arguments);
 }
 

@@ -125,7 +125,7 @@ bool determine_function_viability(candidate_function& candidate, const call_argu
   const il_routine* routine = candidate.function->routine;
   const il_type* type = skip_typerefs(routine->type);
   candidate.matches.emplace_back().level = ml_exact;     // it takes no object
-  if (needs_object(*routine)) {
+  if (needs_object(*routine) || (arguments.object_type && routine->special_kind == sfk_constructor)) {
     // Without an object all count as well: S::f(1) means the f that fits best, and that one may need an object.
     il_type* object = arguments.object_type ? arguments.object_type : type->routine_supplement->this_class;
     match_object(type, object, candidate.matches[0], own_class);

@@ -83,3 +83,26 @@ kernel void own(global int *out, global Owned *g) {
   out[7] = Owned(4).where();
   out[8] = Owned(4).plus(2);
 }
+
+// So can constructors, which the memory of the new object chooses.
+// RUN: for t in host gpus; do for l in 0 3; do %run -k constructed -t $t -o "-w -x vuz++ -O$l" %s i32[7]:0 i32[4]:0; done; done | FileCheck %s --check-prefix=MADE
+// MADE-COUNT-4: i32[]:1,3,4,107,2,109,5
+struct Made {
+  int x;
+  Made(int v) { x = v; }
+  Made(int v) __global { x = v + 100; }
+  Made() __private { x = 3; }
+  Made() __global { x = 2; }
+};
+struct Around { Made made; Around(int v) : made(v) { } };
+inline global void *operator new(size_t n, global int *p) { return p; }
+kernel void constructed(global int *out, global int *memory) {
+  Made a(1), b, c = 4;
+  out[0] = a.x;
+  out[1] = b.x;
+  out[2] = c.x;
+  out[3] = (new (memory) __global Made(7))->x;
+  out[4] = (new (memory) __global Made)->x;
+  out[5] = (new (memory) __global Around(9))->made.x;
+  out[6] = Around(5).made.x;
+}
