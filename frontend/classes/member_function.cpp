@@ -465,16 +465,20 @@ static bool lacks_specialization_header(const il_routine* routine) {
   return routine->is_template_instance && scopes.instantiation_context < 0;
 }
 
-// What a second definition becomes, so that its body is read all the same.
-static symbol* make_other_function(const decl_parse_state& state, const symbol* defined, const source_position& at) {
-  locator name = null_locator;
-  name.header = defined->header;
-  name.position = at;
-  symbol* s = make_symbol_from_locator(sk_member_function, name);
+// What a definition becomes that has none to define, so that its body is read all the same. `like`: what it would have
+// defined, if it's known.
+static symbol* make_other_function(const decl_parse_state& state, const locator& name, const il_routine* like) {
+  locator own = null_locator;
+  own.header = name.header;
+  own.position = name.position;
+  symbol* s = make_symbol_from_locator(sk_member_function, own);
   s->is_error = true;
   il_type* type = skip_typerefs(state.declared_type);
-  type->routine_supplement->this_class = skip_typerefs(defined->routine->type)->routine_supplement->this_class;
-  make_generated_member(s, type, defined->routine->special_kind, defined->parent_class);
+  const bool has_special_name = name.is_destructor_name || name.header == name.qualifier_class->symbol->header;
+  if (has_special_name && !state.special_kind) type->return_type = error_type();         // int S::~S() { }
+  type->routine_supplement->this_class =
+      like && !skip_typerefs(like->type)->routine_supplement->this_class ? nullptr : name.qualifier_class;
+  make_generated_member(s, type, state.special_kind, name.qualifier_class);
   return s;
 }
 
@@ -516,8 +520,11 @@ static symbol* function_to_define(const decl_parse_state& state, const locator& 
     return nullptr;
   }
   if ((declared->is_class_member && declared->parent_class != name.qualifier_class) ||
-      (s && s->kind == sk_projection))                     // one of several, by 'using'
-    return error_at(msg_inherited_member_not_allowed, at), nullptr;
+      (s && s->kind == sk_projection)) {                   // one of several, by 'using'
+    if (name.symbol && name.symbol->is_ambiguous) error_at(msg_ambiguous_name, at, name.symbol);
+    else error_at(msg_inherited_member_not_allowed, at);
+    return nullptr;
+  }
   if (!s || !returns_same_type(routine, state.declared_type)) {
     const bool is_set = declared->kind == sk_overloaded_function;
     const message_id m = is_set ? msg_no_match_for_type_of_overloaded_function : msg_not_compatible_with_previous_decl;
@@ -529,10 +536,8 @@ static symbol* function_to_define(const decl_parse_state& state, const locator& 
   const bool is_defaulted = lex.curr_token == tok_assign;
   if (!is_definition && !is_defaulted && !routine->is_specialization)
     return error_at(msg_member_function_redecl_outside_class, at, s), nullptr;
-  if ((is_definition || is_defaulted) && (routine->is_defined || routine->is_defaulted)) {
-    error_at(msg_function_redefinition, at, s);
-    return is_definition ? make_other_function(state, s, at) : nullptr;
-  }
+  if ((is_definition || is_defaulted) && (routine->is_defined || routine->is_defaulted))
+    return error_at(msg_function_redefinition, at, s), nullptr;
   return s;
 }
 
@@ -556,11 +561,10 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
     if (is_definition) skip_declaration();
     return is_definition;
   }
+  const il_routine* like = s ? underlying_symbol(s)->routine : nullptr;
   s = function_to_define(state, name, declared, s, is_definition);
-  if (!s) {
-    if (is_definition) skip_declaration();
-    return is_definition;
-  }
+  if (!s && !is_definition) return false;
+  if (!s) s = make_other_function(state, name, like);
   il_routine* routine = s->routine;
   s->is_instantiated = true;
   state.symbol = s;

@@ -859,7 +859,7 @@ void set_target_alignment(attribute_use& use) {
   int64_t alignment;
   constexpr int64_t kLargest = UINT8_MAX;                // that the variable can hold
   if (get_attribute_int_arg(use, use.arg(0), 1, kLargest, alignment))
-    use.variable->pointer_target_alignment = uint8_t(alignment);
+    use.variable->pointer_target_alignment = uint8_t(alignment & -alignment);          // a multiple of 12 is one of 4
   else
     warning_at(msg_invalid_argument_to_attribute, use.arg(0)->position, use.attribute->name);
 }

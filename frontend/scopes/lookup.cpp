@@ -70,9 +70,7 @@ symbol* innermost_symbol(const symbol_header* header, const lookup_state& state)
 }
 
 symbol* find_visible_declaration(const symbol_header* header, lookup_state state) {
-  // A template's names mean what they mean where it's defined. But what it declares may be declared behind it, too.
-  const source_position& here = lex.curr_token_position;
-  if (scopes.instantiation_context >= 0 && opt.dep_name && !(state.options & lo_invisible) && here) state.last = here;
+  look_from_template(state);
   symbol* s = scopes.has_using_directives ? find_through_directives(header, state) : innermost_symbol(header, state);
   if (scopes.instantiation_context >= 0)
     trace_line("instantiation_lookup", 5, s ? "doing instantiation lookup of %s: found %nd"

@@ -277,9 +277,16 @@ symbol* class_qualified_id_lookup(locator& name, il_type* class_type, uint32_t o
   return result("class_qualified_id_lookup", name, found);
 }
 
+void look_from_template(lookup_state& state) {
+  const source_position& here = lex.curr_token_position;
+  if (scopes.instantiation_context >= 0 && opt.dep_name && !(state.options & lo_invisible) && here) state.last = here;
+}
+
 symbol* namespace_qualified_id_lookup(locator& name, il_namespace* space, uint32_t options) {
   symbol* found = name.symbol;
-  if (!found && !name.is_error) found = find_in_namespace(space, name.header, lookup_state(options));
+  lookup_state state(options);
+  look_from_template(state);
+  if (!found && !name.is_error) found = find_in_namespace(space, name.header, state);
   return result("namespace_qualified_id_lookup", name, found);
 }
 

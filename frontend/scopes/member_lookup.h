@@ -47,6 +47,9 @@ struct lookup_state {
   source_position last = last_source_position;  // what a namespace declares behind it isn't seen: by a template
 };
 
+// A template's names mean what they mean where it's defined. But what it declares may be declared behind it, too.
+void look_from_template(lookup_state& state);
+
 // Is the symbol first declared behind the position?
 inline bool is_behind(const symbol* s, const source_position& last) {
   return source_position{s->first_seq, s->first_column, 0} > last;

@@ -265,6 +265,11 @@ TEST(RefusedClasses, DefinitionsOutside) {
           void C<int>::f() { })",
        "2:249 3:301 4:301 5:395 6:80 7:336 8:798",
        {"--no_old_specializations"}},
+      {R"(struct A { void f(); void g(int); }; struct B { void f(); }; struct C : A, B { int x; };
+          void C::f() { x = y; }
+          void A::g() { z; }
+          C::C(int) : x(u) { })",
+       "2:269 2:20 3:150 3:20 4:150 4:20"},    // the bodies are read all the same
       {R"(struct A { int x; }; struct B { B(int); }; struct C { C(C &); };
           A::A(const A &) { }
           A::A(int) { }
