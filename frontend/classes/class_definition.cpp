@@ -418,11 +418,6 @@ class member_scanner {
       state.is_inline = false;
       name = error_locator();
     }
-    if (state.special_kind == sfk_destructor && !is_function) {          // ~S;
-      error_at(msg_bad_destructor_decl, state.start);
-      state.declared_type = error_type();
-      name = error_locator();
-    }
     if (state.is_explicit && !is_function) error_at(msg_explicit_not_allowed, state.specifiers_start);
     if (!state.is_mutable) return;
     if (is_function || own_qualifiers(state.declared_type) & tq_const)

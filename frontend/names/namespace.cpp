@@ -158,6 +158,7 @@ void namespace_alias(locator& name) {  // behind the "="
 } // namespace
 
 void namespace_declaration() {
+  traced t(3, "namespace_declaration");
   if (opt.embedded_cplusplus) soft_error_here(msg_namespaces_in_embedded_cplusplus);
   const bool is_inline = match_token(tok_inline);
   get_token();
@@ -216,6 +217,7 @@ void scan_directive_attributes(il_namespace& nominated) {
 }
 
 void scan_using_directive() {          // at "namespace"
+  traced t(3, "using_directive");
   if (opt.embedded_cplusplus) soft_error_here(msg_namespaces_in_embedded_cplusplus);
   get_token();
   join_namespace_name();

@@ -32,7 +32,7 @@ symbol_header* operator_name(const char* text) {
 }
 
 // At "operator". Its last token becomes the current one. Null: an error, or not built.
-symbol_header* read_operator_name(locator& name) {
+symbol_header* read_operator_name(locator& name, il_type* object) {
   get_token();
   token_kind token = lex.curr_token;
   bool allocates = token == tok_new || token == tok_delete;
@@ -50,6 +50,7 @@ symbol_header* read_operator_name(locator& name) {
   const int32_t depth = scopes.scope_depth;              // S::operator T: the T of S
   if (name.is_class_qualified && name.qualifier_class->class_supplement->class_scope)
     push_class_scopes(name.qualifier_class, outside_class);
+  else if (!name.is_qualified && object && object->class_supplement->class_scope) push_members(object);  // s.operator T
   name.conversion_type = conversion_type_name();
   pop_reopened_scopes(depth);
   const source_position end = error_position;
@@ -295,7 +296,7 @@ class name_reader {
   }
 
   void read_operator() {
-    name_.header = read_operator_name(name_);
+    name_.header = read_operator_name(name_, object_);
     ends_with_operator_ = true;
   }
 
@@ -624,7 +625,7 @@ void join_member_name(const il_type* class_type) {
   if (is_template && is_unknown_member(class_type)) {
     const source_position at = lex.curr_token_position;
     locator name = null_locator;
-    if (lex.curr_token == tok_operator) read_operator_name(name);
+    if (lex.curr_token == tok_operator) read_operator_name(name, nullptr);
     if (next_token() == tok_lt) {
       get_token();
       token_cache arguments{};

@@ -140,6 +140,16 @@ bool match_pack(const Item* rest, deduced_args& deduced, const Names& names, con
   return true;
 }
 
+// In void f(T..., int) and A<T..., int> T is what is given explicitly: the first one behind that.
+template <class Item, class Names>
+const Item* behind_given(const Item* rest, const deduced_args& deduced, const Names& names) {
+  size_t given = rest && is_expansion(*rest);
+  for (const deduced_pack& pack : deduced.packs)
+    if (names((*deduced.params)[pack.position])) given = std::max(given, pack.elements.size());
+  for (; rest && given; --given) rest = rest->next;
+  return rest;
+}
+
 // int(const T) is int(T).
 bool match_parameter(il_type* type, il_type* pattern, deduced_args& deduced) {
   return matches_template_type(skip_unqualified_typerefs(type), skip_unqualified_typerefs(pattern), deduced);
@@ -167,14 +177,7 @@ bool match_function(const il_type* type, const il_type* pattern, deduced_args& d
     }
     if (deduced.packs.empty()) return true;              // one of the class around the template
     const auto names = [&](const template_param& pack) { return names_parameter(q->type, pack); };
-    const il_param_type* end = nullptr;
-    if (q->next) {                                       // void f(T..., int): T is what is given explicitly
-      size_t given = 0;
-      for (const deduced_pack& pack : deduced.packs)
-        if (names((*deduced.params)[pack.position])) given = pack.elements.size();
-      for (end = p; given; --given, end = end->next)
-        if (!end) return false;
-    }
+    const il_param_type* end = q->next ? behind_given(p, deduced, names) : nullptr;
     if (!match_pack(p, deduced, names, [&](const il_param_type& one) { return match_one(&one, q->type); }, end))
       return false;
     p = end;
@@ -321,13 +324,19 @@ static bool match_template_arg(const il_template_arg& arg, const il_template_arg
 
 bool match_template_arg_lists(const il_template_arg* args, const il_template_arg* pattern, deduced_args& deduced,
                               bool may_be_more) {
-  for (; args && pattern && !pattern->is_pack_expansion; args = args->next, pattern = pattern->next)
-    if (args->is_pack_expansion || !match_template_arg(*args, *pattern, deduced)) return false;
-  if (!pattern || !pattern->is_pack_expansion) return (!args || may_be_more) && !pattern;
-  const auto names = [&](const template_param& pack) { return names_parameter(*pattern, pack); };
-  return match_pack(args, deduced, names, [&](const il_template_arg& arg) {
-    return match_template_arg(arg, *pattern, deduced);
-  });
+  for (; pattern; pattern = pattern->next) {
+    if (!pattern->is_pack_expansion) {
+      if (!args || args->is_pack_expansion || !match_template_arg(*args, *pattern, deduced)) return false;
+      args = args->next;
+      continue;
+    }
+    const auto names = [&](const template_param& pack) { return names_parameter(*pattern, pack); };
+    const auto match = [&](const il_template_arg& arg) { return match_template_arg(arg, *pattern, deduced); };
+    const il_template_arg* end = pattern->next ? behind_given(args, deduced, names) : nullptr;
+    if (!match_pack(args, deduced, names, match, end)) return false;
+    args = end;
+  }
+  return !args || may_be_more;
 }
 
 // --- Partial specialisations ---

@@ -28,7 +28,8 @@ uint32_t pack_length(const symbol_header* pack) {
 
 namespace {
 
-// "T (&... a)[2]", at "(": the "...", which expands what stands in front of the "(", too. Null: there is none.
+// "T (&... a)[2]" and "T (... a)", at "(": the "...", which expands what stands in front of the "(", too. Null: there
+// is none.
 const cached_token* pack_in_declarator(const cached_token* t) {
   const cached_token* const first = t->next;
   const auto is_pointer_part = [](const cached_token* part) {
@@ -36,8 +37,8 @@ const cached_token* pack_in_declarator(const cached_token* t) {
            part->kind == tok_volatile;
   };
   for (t = first; t && is_pointer_part(t);) t = t->next;
-  const bool is_pack = t && t != first && t->kind == tok_ellipsis && t->next &&
-                       (t->next->variant == ctv_identifier || t->next->kind == tok_rparen);
+  const bool is_pack = t && t->kind == tok_ellipsis && t->next &&
+                       (t->next->variant == ctv_identifier || (t != first && t->next->kind == tok_rparen));
   return is_pack ? t : nullptr;
 }
 

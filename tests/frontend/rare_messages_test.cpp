@@ -21,6 +21,9 @@ TEST(RareMessages, MembersInOtherDialects) {
       {"1:1720w", "struct A { int n; int t[]; } a[2];"},
       {"1:282 2:282 3:967 3:282", "struct A { ~A; };\nstruct B { typedef ~B(); };\nstruct C { int ~C; };"},
       {"1:345", "struct A { static int operator()(int); };"},
+      {"2:1598 3:282 4:282 5:1013 6:561 7:993", "struct A { A(); ~A(); int n; };\n*A::A() { }\n*A::~A() { }\nA::~A;\n"
+       "struct B { friend ~A(); operator int(); typedef int I; }; int i(B b) { return b.operator I(); }\n"
+       "int &A::*p;\nint (*f)() const;"},
       {"", "struct A { static int operator()(int); } a; int i = a(1);", {"--microsoft_bugs"}},
       {"1:344w", "struct A { }; int operator=(A, int);", {"--cfront_2.1"}},
       {"1:83w", "int *__ptr32 __ptr32 p;", {"--microsoft"}},

@@ -769,7 +769,9 @@ TEST(Templates, FunctionsOfMembersAndPacks) {
       {R"(template <class... T> void f(T &&...); template <> void f(int &&, char &, const long &) { }
           void (*p)(int &, int &&) = f;
           template <class... T> void g(T..., int) { } template void g<char, int>(char, int, int); template void g(int);
-          template void g(int, int);)", "4:496"},            // only what is given explicitly is in front of others
+          template void g(int, int);
+          template <class... T> struct L { }; template <class... T> int h(L<T..., int>, T (... t)); int i = h<char>(L<char, int>(), 'c');)",
+       "4:496"},                         // only what is given explicitly is in front of others
       // Declarations differ by which parameters an expression names, whatever they are called.
       {R"(template <class T, class U> char f(T a, U b, decltype(a) *); template <class T, class U> int f(T a, U b, decltype(b) *);
           template <class T> int g(int a, T b, decltype(a + b)); template <class T> int g(int x, T y, decltype(x + y)) { return 0; }

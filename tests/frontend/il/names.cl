@@ -88,6 +88,12 @@ bool null() { return is_null((int *)0); }
 // LINKED-DAG: @_Z5placeIiEDTfp_ET_(
 // LINKED-DAG: @_Z6passedIJiiEEDTcl4pairspfp_EEDpT_(
 double sum() { return added(1) + place(2) + passed(3, 4); }
+template <class First, class... Rest> struct Row {};
+template <class... T> void passed_on(Row<T...>) {}
+// LINKED-DAG: @_Z9passed_onIJicEEv3RowIDpT_E(
+// LINKED-DAG: @_Z11passed_backIJcEEv3RowIDpT_iE(
+template <class... T> void passed_back(Row<T..., int>) {}
+void pass() { passed_on(Row<int, char>()), passed_back<char>(Row<char, int>()); }
 struct Held {
   int value;
   template <class T> auto of(T t) -> decltype(this->value + t) { return t; }
