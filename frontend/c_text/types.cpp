@@ -215,7 +215,11 @@ static uint64_t round_up(uint64_t value, uint64_t multiple) { return (value + mu
 static uint64_t bit_place(const il_field* field) { return field->offset * 8 + field->bit_offset; }
 
 static uint64_t alignment_in_c(const il_type* type) {
-  const il_type* element = skip_typerefs(innermost_array_element_type(type));
+  const il_type* element = type;
+  while (element->kind == tk_typeref || element->kind == tk_array) {
+    if (is_typedef(element) && element->has_explicit_alignment) return element->alignment;
+    element = element->kind == tk_array ? element->element_type : element->referenced_type;
+  }
   uint64_t size;
   uint32_t alignment = element->alignment;
   if (element->kind == tk_integer)     // some compilers pass over what an enumeration asks for

@@ -258,7 +258,7 @@ TEST(CPlusPlus, Using) {
           namespace r = f;
           namespace q { }
           namespace k1 { namespace k { } } namespace k2 { namespace k { } } using namespace k1; using namespace k2; namespace t = k;)",
-       "7:728 8:101 9:269"},
+       "7:728 8:101 9:269 1:180w 4:180w"},
       {R"(extern "C" { int f(int x); } extern "C" int v; extern "C++" { int w; }
           extern "D" int x;
           int g() { return f(v); })", "2:339"},

@@ -240,6 +240,8 @@ TEST(RareMessages, WhatOnlyThisUnitCanDefine) {
        "typedef struct { int a; } *P; extern P p; void g(P); void g(P) { } int f() { g(p); return sizeof(p); } P p;",
        {"--c++11"}},
       {"1:114 1:114 1:180w", "namespace { extern int x; void f(); void g(); } int h() { f(); return x; }"},
+      {"1:114 2:180w 3:180w 4:553w",
+       "namespace { inline void called();\ninline void idle() { }\nint unread;\nint written; } void g() { called(); written = 1; }"},
       {"1:1383 1:114 1:180w 1:114",
        "namespace { struct A { A() { } virtual void f(); void g(); static int s; void h(); }; } "
        "void u() { A a; a.g(); A::s = 1; }"},
@@ -680,6 +682,7 @@ TEST(RareMessages, DeclarationsInC) {
       {"static int s; inline int f(void) { static int n; return n + s; }\n"
        "extern inline int g(void) { static int n; return n + s; } int h(void); inline int h(void) { return s; }",
        "1:1033 1:1034", plain},
+      {"inline int f(void) { static int n; return ++n; }", "1:1033w", c},
       {"int g(void); void f(void) { int unused = g(); }", "1:180r", {"--opencl=0", "--remarks"}},
       {"typedef unsigned __w64 U; U u; char *__w64 p; int i; U v;\nvoid f(void) { i = u; }\nvoid g(void) { i = (int)p; }\n"
        "void h(void) { v = u; u = i; }",

@@ -1,9 +1,9 @@
 // What old programs in C are full of, on the host and as C text.
-// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -O$l" %s i32[27]:0; done | FileCheck %s
+// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -O$l" %s i32[28]:0; done | FileCheck %s
 // RUN: %fe --no_warnings --opencl=0 --march=%host --c-text -o %t.c %s
-// RUN: $(dirname %s)/../frontend/c_text/run_text.sh %host 'void test(int *); int main() { int o[27], i; test(o); printf("i32[]:"); \
-// RUN:   for (i = 0; i < 27; ++i) printf("%d,", o[i]); }' %t.c | FileCheck %s
-// CHECK-COUNT-2: i32[]:-6,1,6,4,20,31,1,19,9,3,6,31,200,2,24,7,0,7,8,3,4,12,5,46,41,235,1687
+// RUN: $(dirname %s)/../frontend/c_text/run_text.sh %host 'void test(int *); int main() { int o[28], i; test(o); printf("i32[]:"); \
+// RUN:   for (i = 0; i < 28; ++i) printf("%d,", o[i]); }' %t.c | FileCheck %s
+// CHECK-COUNT-2: i32[]:-6,1,6,4,20,31,1,19,9,3,6,31,200,2,24,7,0,7,8,3,4,12,5,46,41,235,1687,4
 
 // Where a condition has a "continue", the loop goes on with the condition.
 static int rounds(int n) {
@@ -101,6 +101,12 @@ static int whole(double d, char c) { return d * 4 + c; }
 // A structure's last array takes what is left, with and without braces.
 static struct rest { int n; int of[]; } open_end = {1, 2, 3}, named_end = {.of[1] = 5, .n = 4};
 
+// Packed structures are aligned as they ask for, whatever their members' types are.
+typedef int eight __attribute__((aligned(8)));
+#pragma pack(push, 4)
+struct tight { char c; eight e; };
+#pragma pack(pop)
+
 // An aligned enumeration; the name that another function has for linkers.
 enum __attribute__((aligned(8))) wide { far = 7 };
 struct spread { char c; enum wide w; char d; };
@@ -145,4 +151,6 @@ void test(int *o) {
   o[25] = 100 * open_end.of[0] + 10 * open_end.of[1] + named_end.of[1];
   struct spread spread = {1, far, 2};
   o[26] = 100 * again(8) + 10 * __builtin_offsetof(struct spread, w) + spread.w;
+  struct { char c; struct tight t; } around_tight;
+  o[27] = (char *)&around_tight.t - (char *)&around_tight;
 }
