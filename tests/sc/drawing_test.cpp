@@ -361,6 +361,8 @@ TEST(Drawing, OutputsInMemory) {
     EXPECT_EQ((std::vector<float>{0, 0, 16, 0, 0, 16}), write({{1, 0, 0, 0, 3, 0, 0}}, 2)) << family;
     // Channels with a gap between them, and the position.
     EXPECT_EQ((std::vector<float>{0, 1, -1, 16, 1, 3, 0, 1, -1}), write({{1, 0, 0, 0, 9, 0, 0}, {0, 2, 0, 0, 1, 0, 0}}, 3));
+    // Halves share a dword: 16.0 is 0x4C00.
+    EXPECT_EQ((std::vector<float>{0, 0x4C00 * 0x1p-149f, 0x1p25f}), write({{1, 0, 0, 0, 3, 0, 1}}, 1)) << family;
     // Where the offset alone may lead behind the buffer's end, the program looks itself.
     settings.switches.TurnOn("RangeCheckVectorMemory");
     EXPECT_EQ((std::vector<float>{0, 0, 16, 0, 0, 16}), write({{1, 0, 0, 0, 3, 0, 0}}, 2)) << family;

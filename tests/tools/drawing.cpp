@@ -533,7 +533,7 @@ std::vector<uint32_t> Drawing::userData(const Program& program, const UserDataEl
       return {uint32_t(address), uint32_t(address >> 32), uint32_t(a.extent[0]), uint32_t(a.extent[1]),
               uint32_t(a.extent[2]), a.axes + 8u * a.isArray, a.order, a.channelType};
     }
-    case Sampler: return {sctest::ImageModel::Normalized | sctest::ImageModel::ClampToEdge, 0, 0, 0};
+    case Sampler: return {sctest::ImageModel::Normalized | sctest::ImageModel::Repeat, 0, 0, 0};
     case FetchShader: return pointer(fetchPlace_);
     case VertexBufferTable: return pointer(kTables);
     case ConstBufferTable: return pointer(kTables + kRoom);
