@@ -80,7 +80,7 @@ void SCRefineMemory::Note(const SCOperand* state, SCInst* inst, uint32_t loop) {
   if (!array.users) {
     array.users = new (arena_) Vector<SCInst*>(arena_);
     array.accesses = new (arena_) Vector<SCRefineMemoryAccess>(arena_);
-    array.others = new (arena_) Vector<uint32_t>(arena_);
+    array.others = new (arena_) Vector<SCPrivateArray::Other>(arena_);
   }
   if (!array.users->empty() && array.users->back() == inst) return;
   array.users->PushBack(inst);
@@ -91,7 +91,7 @@ void SCRefineMemory::Note(const SCOperand* state, SCInst* inst, uint32_t loop) {
     access.loop = loop;
     array.accesses->PushBack(access);
   } else {
-    array.others->PushBack(loop);
+    array.others->PushBack({loop, inst->IsLoad() && !inst->IsAtomic()});
   }
 }
 
@@ -131,9 +131,12 @@ void SCRefineMemory::FindElements(SCPrivateArray& array) {
 
 // Marks the loops in which an array is accessed through variable indexes or as a whole. So are all around them.
 void SCRefineMemory::MarkLoops(uint32_t array) {
-  ++mark_;
-  for (uint32_t loop : *arrays_[array].others)
-    for (; loop && loops_[loop].mark != mark_; loop = loops_[loop].parent) loops_[loop].mark = mark_;
+  mark_ += 2;
+  for (const SCPrivateArray::Other& other : *arrays_[array].others) {
+    const uint32_t mark = mark_ + !other.reads;
+    for (uint32_t loop = other.loop; loop && loops_[loop].mark < mark; loop = loops_[loop].parent)
+      loops_[loop].mark = mark;
+  }
 }
 
 void SCRefineMemory::CountChanges(uint32_t array) {
@@ -144,7 +147,7 @@ void SCRefineMemory::CountChanges(uint32_t array) {
       if (!accesses[i].inst->IsStore()) continue;
       for (uint32_t l = accesses[i].loop; l; l = loops_[l].parent) {
         Loop& loop = loops_[l];
-        if (loop.mark == mark_ || loop.element == e + 1) break;
+        if (loop.mark >= mark_ || loop.element == e + 1) break;
         loop.element = e + 1;
         if (loop.region->IsWhileLoop()) ++loop.changes;
       }
@@ -163,8 +166,12 @@ void SCRefineMemory::MarkChanges(const SCPrivateArray& array, uint32_t e) {
 // The outermost loop, or the function, that may keep element e in a register around an access in this loop; 0: none.
 uint32_t SCRefineMemory::OutermostFor(uint32_t loop, uint32_t e) const {
   uint32_t outermost = 0;
-  for (; loop && loops_[loop].mark != mark_; loop = loops_[loop].parent) {
-    if (loops_[loop].changes >= kMostLoopElements && loops_[loop].element == e + 1) break;
+  for (; loop && loops_[loop].mark <= mark_; loop = loops_[loop].parent) {
+    const Loop& scope = loops_[loop];
+    const bool changes = scope.element == e + 1;
+    // Others read memory. That holds the same as the register in a loop that changes neither.
+    if (scope.mark == mark_ && (changes || !scope.parent)) break;
+    if (changes && scope.changes >= kMostLoopElements) break;
     outermost = loop;
   }
   return outermost;

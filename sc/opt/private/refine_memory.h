@@ -29,7 +29,11 @@ inline const SCOperand* StateRead(const SCInst* inst) {  // by a load or store o
 struct SCPrivateArray {    // by its place in SCCFG::scratchGlobals
   Vector<SCInst*>* users;  // all that name a state of it; null: none
   Vector<SCRefineMemoryAccess>* accesses;
-  Vector<uint32_t>* others;  // loops with accesses to places that aren't known
+  struct Other {             // an access to a place that isn't known
+    uint32_t loop;
+    bool reads;              // and nothing else
+  };
+  Vector<Other>* others;
   uint32_t firstElement, endElement;
   bool isChanged;
 };
@@ -52,7 +56,7 @@ class SCRefineMemory {
   struct Loop {  // or a function
     const CFRegion* region;
     uint32_t parent;   // 0: none
-    uint32_t mark;     // is mark_ where the array at hand has accesses to places that aren't known
+    uint32_t mark;     // where the array at hand has accesses to places that aren't known: mark_ if all of them read
     uint32_t element;  // 1 more than the last one that was seen to be changed here
     uint32_t changes;  // elements that are changed here and could be registers
     uint32_t holds;    // 1 more than the element that is a register here …
