@@ -92,6 +92,21 @@ TEST(PrivateMemory, LoopsKeepUpTo99ElementsInRegisters) {
   }
 }
 
+// The inner loop changes too many. In the outer one, a variable index keeps half of them in memory, but not the others.
+TEST(PrivateMemory, ElementsAreInMemoryInAllLoopsAround) {
+  std::string body = "dcl_indexed_temp_array x0[50]\ndcl_indexed_temp_array x1[50]\n", changes;
+  for (uint32_t i = 0; i < 50; ++i)
+    for (const std::string& element : {"x0[" + N(i) + "].x", "x1[" + N(i) + "].x"}) {
+      body += "mov " + element + ", r1.x\n";
+      changes += "iadd " + element + ", " + element + ", l0.y\n";
+    }
+  const std::string round = "iand r2.x, r0.x, l1.x\nmov x0[r2.x].x, r0.x\niadd x1[1].x, x1[1].x, l0.z\nmov r3.x, r1.x\n"
+                            "whileloop\nbreak_logicalz r3.x\n" + changes + "iadd r3.x, r3.x, l1.w\nendloop\n";
+  const std::string sum = "iadd r9.x, x1[1].x, x0[r2.x].x\n";
+  const Result result = Compute(2, body + Loop(round) + sum, 3, Names(kOnlyElements));
+  EXPECT_EQ(3 + 3 * 2 + 3 + 2 + 1 + 1, result.words[0]);
+}
+
 namespace {
 
 // Fills rows of four words, all by constant indexes, and reads one word at `index`.

@@ -33,7 +33,7 @@ namespace sc {
 
 namespace {
 
-constexpr uint32_t kMostLoopElements = 100;  // changed in one loop: with that many, they stay in memory
+constexpr uint32_t kMostLoopElements = 100;  // in one loop: with that many, they stay in memory
 
 // Bits between the bytes of a dword that an access covers together.
 uint32_t JoinedBytes(const SCRefineMemoryAccess& access) {
@@ -139,23 +139,6 @@ void SCRefineMemory::MarkLoops(uint32_t array) {
   }
 }
 
-void SCRefineMemory::CountChanges(uint32_t array) {
-  MarkLoops(array);
-  const Vector<SCRefineMemoryAccess>& accesses = *arrays_[array].accesses;
-  for (uint32_t e = arrays_[array].firstElement; e < arrays_[array].endElement; ++e)
-    for (int32_t i = elements_[e].accesses; i >= 0; i = accesses[i].next) {
-      if (!accesses[i].inst->IsStore()) continue;
-      for (uint32_t l = accesses[i].loop; l; l = loops_[l].parent) {
-        Loop& loop = loops_[l];
-        if (loop.mark >= mark_ || loop.element == e + 1) break;
-        loop.element = e + 1;
-        if (loop.region->IsWhileLoop()) ++loop.changes;
-      }
-    }
-}
-
-// ---- Registers for elements ---------------------------------------------------------------------------
-
 void SCRefineMemory::MarkChanges(const SCPrivateArray& array, uint32_t e) {
   const Vector<SCRefineMemoryAccess>& accesses = *array.accesses;
   for (int32_t i = elements_[e].accesses; i >= 0; i = accesses[i].next)
@@ -163,18 +146,38 @@ void SCRefineMemory::MarkChanges(const SCPrivateArray& array, uint32_t e) {
       for (uint32_t l = accesses[i].loop; l; l = loops_[l].parent) loops_[l].element = e + 1;
 }
 
-// The outermost loop, or the function, that may keep element e in a register around an access in this loop; 0: none.
-uint32_t SCRefineMemory::OutermostFor(uint32_t loop, uint32_t e) const {
-  uint32_t outermost = 0;
-  for (; loop && loops_[loop].mark <= mark_; loop = loops_[loop].parent) {
-    const Loop& scope = loops_[loop];
-    const bool changes = scope.element == e + 1;
-    // Others read memory. That holds the same as the register in a loop that changes neither.
-    if (scope.mark == mark_ && (changes || !scope.parent)) break;
-    if (changes && scope.changes >= kMostLoopElements) break;
-    outermost = loop;
+bool SCRefineMemory::StaysInMemory(const SCPrivateArray& array, const Loop& loop, uint32_t e) const {
+  const bool changes = loop.element == e + 1;
+  // Others read memory. That holds the same as the register in a loop that changes neither.
+  if (loop.mark > mark_ || (loop.mark == mark_ && (changes || !loop.parent))) return true;
+  if (!loop.parent || (!changes && array.others->empty())) return false;  // all of the function may have registers
+  return (changes ? loop.changes : loop.reads) >= kMostLoopElements;
+}
+
+void SCRefineMemory::CountElements(uint32_t array) {
+  MarkLoops(array);
+  const Vector<SCRefineMemoryAccess>& accesses = *arrays_[array].accesses;
+  for (uint32_t e = arrays_[array].firstElement; e < arrays_[array].endElement; ++e) {
+    MarkChanges(arrays_[array], e);
+    for (int32_t i = elements_[e].accesses; i >= 0; i = accesses[i].next)
+      for (uint32_t l = accesses[i].loop; l; l = loops_[l].parent) {
+        Loop& loop = loops_[l];
+        if (loop.counted == e + 1 || StaysInMemory(arrays_[array], loop, e)) break;
+        loop.counted = e + 1;
+        ++(loop.element == e + 1 ? loop.changes : loop.reads);
+      }
   }
-  return outermost;
+}
+
+// ---- Registers for elements ---------------------------------------------------------------------------
+
+// What stays in memory in one loop does so in all around it.
+void SCRefineMemory::MarkMemory(const SCPrivateArray& array, uint32_t e) {
+  for (int32_t i = elements_[e].accesses; i >= 0; i = (*array.accesses)[i].next) {
+    bool stays = false;
+    for (uint32_t l = (*array.accesses)[i].loop; l; l = loops_[l].parent)
+      if (stays |= StaysInMemory(array, loops_[l], e)) loops_[l].memory = e + 1;
+  }
 }
 
 void SCRefineMemory::Promote(uint32_t array) {
@@ -183,19 +186,11 @@ void SCRefineMemory::Promote(uint32_t array) {
   for (uint32_t e = arrays_[array].firstElement; e < arrays_[array].endElement; ++e) {
     const Element& element = elements_[e];
     MarkChanges(arrays_[array], e);
-    bool inMemory = false;  // in some loop: then so is it in the function
+    MarkMemory(arrays_[array], e);
     for (int32_t i = element.accesses; i >= 0; i = accesses[i].next) {
-      const uint32_t loop = OutermostFor(accesses[i].loop, e);
-      inMemory |= !loop || loops_[loop].parent;
-    }
-    for (int32_t i = element.accesses; i >= 0; i = accesses[i].next) {
-      uint32_t loop = OutermostFor(accesses[i].loop, e);
-      if (inMemory && loop && !loops_[loop].parent) {  // … but the outermost loop in it may do
-        uint32_t inner = 0;
-        for (uint32_t l = accesses[i].loop; l != loop; l = loops_[l].parent) inner = l;
-        loop = inner;
-      }
-      if (!loop || !loops_[loop].region) continue;
+      uint32_t loop = 0;  // the outermost one, or the function, that keeps the element in a register
+      for (uint32_t l = accesses[i].loop; l && loops_[l].memory != e + 1; l = loops_[l].parent) loop = l;
+      if (!loop) continue;
       Loop& scope = loops_[loop];
       if (scope.holds != e + 1) {
         scope.holds = e + 1;
@@ -359,7 +354,7 @@ bool SCRefineMemory::Run() {
   for (uint32_t a = 0; a < arrays_.size(); ++a)
     if (arrays_[a].users) {
       FindElements(arrays_[a]);
-      CountChanges(a);
+      CountElements(a);
     }
   bool changed = false;
   for (uint32_t a = 0; a < arrays_.size(); ++a)

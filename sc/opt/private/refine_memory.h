@@ -58,7 +58,10 @@ class SCRefineMemory {
     uint32_t parent;   // 0: none
     uint32_t mark;     // where the array at hand has accesses to places that aren't known: mark_ if all of them read
     uint32_t element;  // 1 more than the last one that was seen to be changed here
+    uint32_t counted;  // 1 more than the last one that is in one of the next two numbers
     uint32_t changes;  // elements that are changed here and could be registers
+    uint32_t reads;    // … that are only read
+    uint32_t memory;   // 1 more than the last one that stays in memory
     uint32_t holds;    // 1 more than the element that is a register here …
     SCOperand* value;  // … the variable
     bool isStored;     // … and it goes back to memory
@@ -73,9 +76,10 @@ class SCRefineMemory {
   void Note(const SCOperand* state, SCInst* inst, uint32_t loop);
   void FindElements(SCPrivateArray& array);
   void MarkLoops(uint32_t array);
-  void CountChanges(uint32_t array);
+  void CountElements(uint32_t array);
   void MarkChanges(const SCPrivateArray& array, uint32_t e);
-  uint32_t OutermostFor(uint32_t loop, uint32_t e) const;
+  void MarkMemory(const SCPrivateArray& array, uint32_t e);
+  bool StaysInMemory(const SCPrivateArray& array, const Loop& loop, uint32_t e) const;
   void Promote(uint32_t array);
 
   SCOperand* NewVariable();
