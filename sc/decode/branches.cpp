@@ -418,7 +418,7 @@ void BranchStructurer::Sort() {
     }
     const uint32_t to = nodes_[top.node].ways[--top.way];
     if (to == kNone || nodes_[to].index != kNone) continue;
-    if (!nodes_[to].isStarted) compiler_->FatalError(SCFatalUndefinedLabel);
+    if (!nodes_[to].isStarted) compiler_->FatalError(SCFatalProgram);
     nodes_[to].index = kSeen;
     stack.PushBack({to, 2});
   }

@@ -95,6 +95,7 @@ SCFloatModes FloatModesOf(const SCInstVectorAlu* inst) {
   for (FloatRules* rules : {&modes.f16, &modes.f32, &modes.f64}) rules->round = inst->roundMode, rules->ieee = ieee;
   modes.f16.overflowToMax = inst->highHalfMode == 1 && inst->UsesF16Mode();
   modes.AdaptTo(compiler->targetInfo);
+  modes.minMaxFlushes |= compiler->IsSwitchOn(Switch::FlushMinMaxDenorms);   // a step does what the chip doesn't
   if (inst->outputModifier) modes.f32.denormOut = modes.f64.denormOut = false;   // chips scale nothing else
   if (inst->opcode == op::V_FRACT_RAW_F32 || inst->opcode == op::V_FRACT_RAW_F64)
     if (compiler->targetInfo->FractRoundsTowardZero()) modes.f32.round = modes.f64.round = RoundToZero;

@@ -34,6 +34,7 @@ class SampleMover {
       if (!header && !block->IsLoopHeader()) continue;
       counted.PushBack(!header || !IsUniform(header->condition->GetParm(1)));
       depth += counted.back();
+      if (!header) depths_[block->id] = depth;       // each round begins there
     }
     for (Block* block : cfg_->blocks) {
       if (!depths_[block->id]) continue;
