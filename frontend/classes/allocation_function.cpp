@@ -12,6 +12,7 @@
 #include "frontend/names/access.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/predeclared.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/templates/function_template.h"
@@ -52,6 +53,10 @@ void declare_global_function(allocation_kind kind, const global_allocation& row)
   int32_t region;
   switch_to_file_scope_il_region(region);
   il_type* type = type_of_global_function(kind, row);
+  const bool allocates = kind == alk_new || kind == alk_new_array;
+  if (!allocates && opt.exceptions && !opt.microsoft_mode)
+    type->routine_supplement->exception_spec = alloc_exception_spec();                   // throw()
+  set_library_convention(type);
   locator name = null_locator;
   name.header = opname_symbol_header(kind);
   symbol *known = find_namespace_member(nullptr, name.header, lookup_state(0)), *set;
@@ -66,7 +71,6 @@ void declare_global_function(allocation_kind kind, const global_allocation& row)
     routine->operator_kind = kind;
     link_entity_to_symbol(routine, s);
     add_to_routine_list(routine, file_scope_index);
-    const bool allocates = kind == alk_new || kind == alk_new_array;
     if (opt.opencl_level) set_routine_link_name(allocates ? row.allocates : row.frees, routine);
   }
   switch_to_il_region(region);

@@ -142,7 +142,7 @@ void check_exception_spec(const il_type* declared, const symbol* earlier, const 
   const il_exception_spec* before = known->routine_supplement->exception_spec;
   const bool is_told = !opt.cplusplus11_mode || symbol_special_function_kind(earlier) != sfk_destructor;
   if (!is_told && (!own || !own->types) && (!before || !before->types)) return;          // ~S() is ~S() throw()
-  if (own == before || (!before && !earlier->position)) return;      // the language declares operator delete(void *)
+  if (own == before || ((!own || !before) && !earlier->position)) return;      // the language declares operator delete
   traced t(4, "check_exception_specification");
   if (!own) {
     uint8_t operation = earlier->header->operator_kind;

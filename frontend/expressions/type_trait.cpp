@@ -20,6 +20,7 @@
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/pack.h"
 #include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -177,7 +178,11 @@ bool has_trait(token_kind trait, il_type* type) {
 }
 
 bool needs_members(token_kind trait) {
-  return trait != tok_is_class && trait != tok_is_enum && trait != tok_is_union;
+  switch (trait) {
+    case tok_is_class: case tok_is_enum: case tok_is_union: case tok_is_delegate: case tok_is_interface_class:
+    case tok_is_ref_array: case tok_is_ref_class: case tok_is_value_class: return false;
+    default: return true;
+  }
 }
 
 // What a function that returns the type gives.
@@ -239,11 +244,22 @@ bool is_constructible(il_type* type, const std::vector<il_type*>& given, bool ma
   return is_possible && is_safe(found.function ? found.function->routine : nullptr);
 }
 
+// Microsoft's compilers ask for what references mean. Of scalars they know the value alone: no reference takes it.
+bool is_known_to_microsoft(il_type* from, il_type* to, bool& converts) {
+  const auto is_place = [](const il_type* t) { return is_class_type(t) || is_array_type(t) || is_function_type(t); };
+  if (is_reference_type(from)) from = skip_typerefs(from)->pointed_type;
+  const bool is_reference = is_reference_type(to);
+  if (is_reference) to = skip_typerefs(to)->pointed_type;
+  converts = f_identical_types(from, to) && (!is_reference || is_place(to));
+  return converts || (is_reference && !is_place(from) && !is_place(to));
+}
+
 bool types_have_trait(token_kind trait, il_type* first, il_type* second) {
   if (trait == tok_is_base_of) {
     const il_type *a = skip_typerefs(first), *b = skip_typerefs(second);
     return is_class_kind(a->kind) && is_class_kind(b->kind) && (a == b || base_class_of_type(b, a));
   }
+  if (bool converts; opt.microsoft_mode && is_known_to_microsoft(first, second, converts)) return converts;
   if (is_void_type(first) || is_void_type(second)) return is_void_type(first) && is_void_type(second);
   operand value;
   make_value_of_type(first, value);

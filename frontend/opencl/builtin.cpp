@@ -20,6 +20,7 @@
 #include "frontend/opencl/builtin_type.h"
 #include "frontend/opencl/generic_builtin.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/symbols/predeclared.h"
 #include "frontend/symbols/symbol_entry.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
@@ -127,6 +128,7 @@ symbol* enter_opencl_builtin_routine(const char* name, il_type* type, uint16_t k
   symbol* s = existing ? add_overload_of(sk_routine, where, existing, overloaded)
                        : enter_symbol(sk_routine, where, file_scope_index, true);
   il_routine* routine = alloc_routine();
+  set_library_convention(type);
   routine->type = type;
   routine->storage_class = sc_extern;
   routine->builtin_function_kind = kind;

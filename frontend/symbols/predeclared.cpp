@@ -103,6 +103,11 @@ void declare_va_list_type(bool in_std, bool outside) {
   is_macro_defined("_VA_LIST_DEFINED");  // from now on: headers ask for it before they declare their own
 }
 
+void set_library_convention(il_type* routine_type) {
+  if (opt.microsoft_mode && opt.default_calling_convention != cc_cdecl)
+    skip_typerefs(routine_type)->routine_supplement->calling_convention = cc_cdecl;
+}
+
 static symbol* make_symbol_in_declaration_scope(symbol_kind kind, symbol_header* header,
                                                 const source_position& position) {
   symbol* s = alloc_symbol(kind, header, position);

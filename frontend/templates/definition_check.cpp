@@ -435,10 +435,12 @@ bool is_data_in_template(const il_type* class_type, const symbol_header* name) {
   return member && (member->kind == sk_field || member->kind == sk_static_data_member);
 }
 
-bool checks_definitions_at(const source_position& at) {
-  if (!opt.parse_templates || seq_is_in_system_header(at.seq)) return false;
+bool is_source_itself(const source_position& at) {
+  if (seq_is_in_system_header(at.seq)) return false;
   return scopes.instantiation_context < 0 || reads_for_errors_alone();                   // else it's done already
 }
+
+bool checks_definitions_at(const source_position& at) { return opt.parse_templates && is_source_itself(at); }
 
 void check_definition_when_complete(template_symbol_supplement& of) {
   if (!checks_definitions_at(of.position)) return;

@@ -53,7 +53,8 @@ void report_repeated_member(const source_position& at, const symbol* same);
 //     template <class T> struct A { T x; };       A<int(int)> is an error
 bool is_data_in_template(const il_type* class_type, const symbol_header* name);
 
-bool checks_definitions_at(const source_position& at);   // the source, and no instance of what stands there
+bool is_source_itself(const source_position& at);        // the user's, and no instance of what stands there
+bool checks_definitions_at(const source_position& at);
 bool checks_function_bodies();                           // where they're defined
 bool reads_for_errors_alone(const il_type* class_type);  // it, or the class around it
 

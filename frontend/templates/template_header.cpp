@@ -127,9 +127,9 @@ class header_scanner {
         name.header = nullptr;
       }
       param.is_pack = state.is_pack;
-      if (state.defines_type) error_at(msg_type_definition_not_allowed, state.start);
       param.name = name;
-      param.type = checked_type(state.declared_type, state.start);
+      if (state.defines_type) error_at(msg_type_definition_not_allowed, state.start);
+      param.type = state.defines_type ? error_type() : checked_type(state.declared_type, state.start);
       if (lex.curr_token != tok_end_of_source) error_here(msg_exp_comma_or_greater_than);
     }
     if (is_template_dependent_type(param.type)) param.type_tokens = without_name(tokens, param.name.header);
@@ -171,19 +171,23 @@ class header_scanner {
     return plain->kind == tk_routine ? make_pointer_type(type) : skip_unqualified_typerefs(type);
   }
 
-  // template-parameter: 'template' template-header 'class' pack-and-name
+  // template-parameter: ('template' template-header)+ 'class' pack-and-name
   void scan_template_parameter(template_param& param) {
     param.kind = sk_class_template;
     template_params own;
     const int32_t depth = scopes.scope_depth;
-    get_token();
-    if (lex.curr_token == tok_lt) {
+    int headers = 0;
+    for (; match_token(tok_template); ++headers) {
+      if (lex.curr_token != tok_lt) {
+        error_here(msg_exp_template_param_list);
+        continue;
+      }
+      own.clear();
       push_scope({sck_template_declaration});
       scan_template_header(own, true);
       pop_reopened_scopes(depth);
-    } else {
-      error_here(msg_exp_template_param_list);
     }
+    if (headers > 1) error_here(msg_multiple_template_clauses);
     if (lex.curr_token == tok_struct) error_here(msg_class_required_for_template_template_param);
     else if (lex.curr_token != tok_class) error_here(msg_exp_class);
     if (lex.curr_token == tok_class || lex.curr_token == tok_struct) get_token();
@@ -208,8 +212,15 @@ class header_scanner {
     param.has_default = !param.is_pack;
     if (param.has_default) param.default_arg = tokens;
     else discard_token_cache(tokens);
-    if (param.has_default && checks_definitions_at(param.name.position)) check_default_template_argument(param);
+    if (param.has_default && checks_default(param)) check_default_template_argument(param);
     param.own->is_invisible = false;
+  }
+
+  // Where templates wait for their instances, so do values of types that only these know, and Microsoft's types.
+  static bool checks_default(const template_param& param) {
+    const bool waits = param.kind == sk_constant ? param.type_tokens.first != nullptr
+                                                 : param.kind == sk_type && opt.microsoft_mode;
+    return (opt.parse_templates || !waits) && is_source_itself(param.name.position);
   }
 
   template_params& params_;

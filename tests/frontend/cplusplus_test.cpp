@@ -1110,7 +1110,9 @@ TEST(CPlusPlus, WhatTypesCanBeMadeFrom) {
   // Microsoft's dialect asks for what the program declares, whatever it throws.
   check({{R"(struct P { }; struct C : P { C(const C &); C &operator=(const C &); }; struct D { C c; }; enum E { e };
              extern char x[__has_assign(C) && __has_copy(C) ? 1 : -1], x[__has_assign(P) || __has_copy(P) ? -1 : 1];
-             extern char x[__has_assign(D) || __has_nothrow_copy(D) ? -1 : 1], x[__is_value_class(E) ? 1 : -1];)",
+             extern char x[__has_assign(D) || __has_nothrow_copy(D) ? -1 : 1], x[__is_value_class(E) ? 1 : -1];
+             extern char x[__is_convertible_to(int[3], int[3]) && __is_convertible_to(P, P &) ? 1 : -1];
+             extern char x[__is_convertible_to(int &, int &) || __is_interface_class(struct Unknown) ? -1 : 1];)",
           "", {"--opencl=0", "--c++", "--microsoft"}}});
 }
 
@@ -1366,6 +1368,11 @@ TEST(CPlusPlus, WhatDeclarationsPromise) {
        "2:838w 2:838w 2:838w 4:838w 4:838w",
        {"--opencl=0", "--c++"}},
       {"void f(); void (*p)() throw() = f;", "1:838", {"--opencl=0", "--c++", "--no_g++", "--exceptions"}},
+      // Every program has these; its own operator delete needn't promise that.
+      {"void (*p)(void *) throw() = &operator delete, (*q)(void *) throw() = &operator delete[]; void operator delete(void *) { }", "",
+       {"--opencl=0", "--c++", "--no_g++", "--exceptions"}},
+      {"void *(__cdecl *p)(size_t) = &operator new, *(__cdecl *q)(size_t) = _alloca;", "",
+       {"--opencl=0", "--c++", "--microsoft", "--default_calling_convention=__stdcall"}},
       // What one function promises isn't part of the type that a template is made for.
       {"template <class T> void f(T &, T *); void g() throw(); void h(); void i() { f(g, h); f(h, g); }", "",
        {"--opencl=0", "--c++", "--no_g++", "--exceptions"}},
