@@ -589,6 +589,7 @@ class declarator_scanner {
   void scan_object_qualifiers(il_routine_type_supplement& supplement) {
     source_position at = lex.curr_token_position;
     supplement.this_qualifiers = scan_type_qualifier_list(state_.positions.declarator.end);
+    if (address_space_of(supplement.this_qualifiers) == as_constant) supplement.this_qualifiers |= tq_const;   // its objects are
     const bool is_member = options_ & dlo_field || (name_ && name_->is_class_qualified);
     const bool is_type = state_.written_storage_class == sc_typedef || state_.in_type_name;     // A<int(int) const>
     const bool is_special = state_.special_kind == sfk_constructor || state_.special_kind == sfk_destructor;

@@ -38,15 +38,16 @@ class promotion {
     scope->namespaces = {};
   }
 
-  void empty_classes(il_type* first) {
-    for (il_type* type = first; type; type = type->next)     // those that move come behind
+  void empty_classes(const il_scope* scope) {
+    if (trace.debug_level >= 4) db_scope("do_scope_class_member_promotion on ", scope);
+    for (il_type* type = scope->types; type; type = type->next)          // those that move come behind
       if (is_class_kind(type->kind) && type->class_supplement->class_scope)
         empty_scope(type->class_supplement->class_scope);
   }
 
   void clean_body(il_scope* scope, const il_routine* routine) {
     if (trace.debug_tracing) db_local_promotion(scope, routine);
-    empty_classes(scope->types);
+    empty_classes(scope);
     scope->object_lifetime = scope->body_lifetime = nullptr;
     scope->using_decls = {};
     scope->namespaces = {};              // namespace m = N;
@@ -154,12 +155,12 @@ void promote_members(il_scope* file_scope) {
   all.empty_scope(file_scope);
   file_scope->using_decls = {};
   file_scope->object_lifetime = nullptr;
-  all.empty_classes(file_scope->types);
+  all.empty_classes(file_scope);
   for_each_body([&](il_scope* body) {
     body->parent = file_scope;
     all.clean_body(body, body->assoc_routine);
   });
-  all.empty_classes(file_scope->types);
+  all.empty_classes(file_scope);
 }
 
 } // namespace fe

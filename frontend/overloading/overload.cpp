@@ -563,7 +563,8 @@ void add_candidate_functions(symbol* set, const call_arguments& arguments,
   const bool is_set = target->kind == sk_overloaded_function;
   for (symbol* member = is_set ? target->overloads : set; member; member = is_set ? member->next_in_scope : nullptr) {
     symbol* function = underlying_symbol(member);        // "using" may have brought it
-    if (function->is_invisible || (is_behind(function, arguments.last) && !function->is_class_member)) {
+    const bool is_later = is_behind(function, arguments.last) || is_behind(member, arguments.last);
+    if (function->is_invisible || (is_later && !function->is_class_member)) {
       if (arguments.finds_friends && associated.empty()) associated = associated_classes(arguments.list);
       if (!arguments.finds_friends || !is_friend_of(function, associated)) continue;
     }

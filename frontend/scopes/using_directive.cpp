@@ -92,6 +92,8 @@ class found_symbols {
     symbol* s = alloc_symbol(sk_namespace_projection, of->header, of->position);
     s->is_synthesized_projection = true;
     s->projected_symbol = underlying_symbol(of);
+    s->first_seq = of->first_seq;
+    s->first_column = of->first_column;
     return s;
   }
 

@@ -5,11 +5,11 @@
 // RUN: FileCheck %s <%t
 // RUN: %fe --opencl=0 --march=x86-64 --c++ --no_warnings --db_ocl=4 %s 2>&1 | FileCheck --check-prefix=LEVEL %s
 // CHECK: OL-0000..Binding: global_static [file scope 0]
-// CHECK: Ref-to-ref resulted in (at line [[#@LINE+39]]): "int &"
+// CHECK: Ref-to-ref resulted in (at line [[#@LINE+40]]): "int &"
 // CHECK: coalesce_and_lookup_qualified_name: name = member "N::A::n"
 // CHECK: decl-pos info for static data member def
 // CHECK: decl-pos info for member function def
-// CHECK: CF-0002        case label (#4, line [[#@LINE+38]]), parent #3
+// CHECK: CF-0002        case label (#4, line [[#@LINE+39]]), parent #3
 // CHECK: Object lifetime for function scope {{[0-9]+}} (use):
 // CHECK-NEXT: block [function scope {{[0-9]+}} (use)]
 // CHECK-NEXT:   variable: "a", ctor: A, dtor: ~A
@@ -31,6 +31,7 @@
 // LEVEL:      {{^ *}}pending destructions:
 // LEVEL-NEXT: {{^ *}}--for lifetime associated with {{.*}}:
 // LEVEL-NEXT: {{^ *}}variable: "a", ctor: A, dtor: ~A
+// LEVEL:      {{^ *}}do_scope_class_member_promotion on file scope 0
 // LEVEL:      {{^ *}}Promoting the members out of class/struct/union scope {{[0-9]+}} (A)
 // LEVEL:      {{^ *}}Promoting variable out of scope class/struct/union scope {{[0-9]+}} (A): n, type = int
 // LEVEL:      {{^ *}}Promoting type out of class: enum E

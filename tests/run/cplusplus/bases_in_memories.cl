@@ -57,8 +57,8 @@ kernel void k(global int *out, global C *g) {
 }
 
 // A function can be for objects in one memory alone, private ones too.
-// RUN: for t in host gpus; do for l in 0 3; do %run -k own -t $t -o "-w -x vuz++ -O$l" %s i32[9]:0 i32[1]:7; done; done | FileCheck %s --check-prefix=OWN
-// OWN-COUNT-4: i32[]:4,2,3,11,1100,-70,-69,5,6
+// RUN: for t in host gpus; do for l in 0 3; do %run -k own -t $t -o "-w -x vuz++ -O$l" %s i32[10]:0 i32[1]:7; done; done | FileCheck %s --check-prefix=OWN
+// OWN-COUNT-4: i32[]:4,2,3,11,1100,-70,-69,5,6,12
 struct Held { int x; };
 struct Owned : Held {
   Owned(int v) { x = v; }
@@ -70,6 +70,7 @@ struct Owned : Held {
   operator float() __global { return x * -10; }
   template <class T> T plus(T t) __private { return t + x; }
 };
+constant struct Fixed { int x; int get() __constant { return x; } } fixed = {12};
 kernel void own(global int *out, global Owned *g) {
   local int memory;
   Owned p(3);
@@ -82,6 +83,7 @@ kernel void own(global int *out, global Owned *g) {
   out[6] = *g + 1;
   out[7] = Owned(4).where();
   out[8] = Owned(4).plus(2);
+  out[9] = fixed.get();
 }
 
 // So can constructors, which the memory of the new object chooses.

@@ -1,8 +1,8 @@
 // What a template calls with arguments that none of its parameters decides, it finds where it stands, also when these
 // arguments need an instance first, and when their values are made from parameters. Otherwise it finds what is declared
 // later, too. The same holds for operators. N::f is what N has where the template stands, whatever the arguments are.
-// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0" %s i32[24]:0 | FileCheck %s
-// CHECK: i32[]:1,2,1,2,1,1,1,1,1,1,1,1,2,2,2,2,2,2,1,1,1,1,1,1
+// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0" %s i32[25]:0 | FileCheck %s
+// CHECK: i32[]:1,2,1,2,1,1,1,1,1,1,1,1,2,2,2,2,2,2,1,1,1,1,1,1,1
 template <class T> struct Named { typedef T type; Named(int = 0) {} operator int() const { return sizeof(type); } };
 int f(int) { return 1; }
 int operator+(const Named<char> &, int) { return 1; }
@@ -28,13 +28,15 @@ template <class T> void variables(int *o, T t, Named<char> parameter) {
 }
 namespace Inner { int x = 1; int g(int) { return 1; } struct S { enum { v = 1 }; }; template <class T> struct A : S {}; }
 namespace Outer { using namespace Inner; int g(long) { return 1; } }
+namespace More { int g(char) { return 3; } }
 template <class T> void qualified(int *o, T t, int n = Outer::x) {
-  const int found[] = {n, Outer::x, Outer::g(t), Outer::g(1), Outer::S::v, Outer::A<T>::v};
-  for (int i = 0; i < 6; ++i) o[i] = found[i];
+  const int found[] = {n, Outer::x, Outer::g(t), Outer::g(1), Outer::g('a'), Outer::S::v, Outer::A<T>::v};
+  for (int i = 0; i < 7; ++i) o[i] = found[i];
 }
 namespace Outer {
 int x = 2;
 int g(int) { return 2; }
+using More::g;
 struct S { enum { v = 2 }; };
 template <class T> struct A : S {};
 }
