@@ -72,9 +72,10 @@ class Float {
     Wide rounded = RoundShift(significand, shift, sticky, negative, r.round);
     int top = exponent + width - 1 + (uint64_t(rounded) >> (kFractionBits + 1) != 0);  // of the result, unbiased
     if (top < 1 - kBias) {
-      if (!r.denormOut) return sign;
+      // It may become the smallest normal number. Where denormals are flushed, only halves do.
+      if (!r.denormOut && kFractionBits != 10) return sign;
       rounded = RoundShift(significand, 1 - kBias - kFractionBits - exponent, sticky, negative, r.round);
-      return sign | uint64_t(rounded);                  // may have become the smallest normal number
+      return Output(sign | uint64_t(rounded), r);
     }
     if (top > kBias) {
       bool max = r.round == RoundToZero || (r.round == RoundUp && negative) || (r.round == RoundDown && !negative) ||

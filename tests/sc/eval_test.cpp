@@ -567,6 +567,13 @@ TEST(Evaluate, Modes) {
     EvaluateVector(bounded, &result);
     EXPECT_EQ(0x7BFFu, result.bits) << o.opcode;
   }
+  // A bit less than the smallest normal number: only halves are rounded to it where denormals are flushed.
+  SCOperation nearHalf = {V_MUL_F16, {0x07FF, 0x3800}}, nearFloat = {V_MUL_F32, {0x00FFFFFF, 0x3F000000}};
+  for (SCOperation* o : {&nearHalf, &nearFloat}) {
+    o->modes.SetDenormals(0, 0);
+    EvaluateVector(*o, &result);
+    EXPECT_EQ(o == &nearHalf ? 0x0400u : 0, result.bits);
+  }
   // What has several instructions on chips: exact roots hold denormals, and a bound makes a NaN the lowest number.
   SCOperation root = {V_SQRT_PRECISE_F32, {0x400}}, reciprocal = {V_RCP_CLAMP_F32, {0x7FC00000}};
   root.modes.SetDenormals(0, 0);
