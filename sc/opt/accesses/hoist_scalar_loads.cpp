@@ -29,13 +29,14 @@ void HoistScalarLoads(Compiler* compiler) {
       if (inst->kind != SCInstKind::ScalarMemLoad || inst->GetSrcCount() != 3 || !inst->GetSrc(0)) continue;
       Earlier* first = byBase.Lookup(inst->GetSrc(0));
       const bool isFixed = inst->GetSrc(1)->IsConstant() && inst->GetSrc(2)->IsConstant() && MayRunInVain(inst);
+      SCInst* place = nullptr;   // the first of them: there most loads come together
       uint32_t tried = 0;
-      for (Earlier* other = first; isFixed && other && tried < 8; other = other->next, ++tried) {
-        if (other->load->block == block || !dominators.IsDfsAncestor(other->load->block, block)) continue;
+      for (Earlier* other = first; isFixed && other && tried < 32; other = other->next, ++tried)
+        if (other->load->block != block && dominators.IsDfsAncestor(other->load->block, block)) place = other->load;
+      if (place) {
         inst->TakeOut();
-        other->load->block->InsertAfter(other->load, inst);
+        place->block->InsertAfter(place, inst);
         moves = true;
-        break;
       }
       byBase.SetPair(inst->GetSrc(0), new (compiler->passArena()) Earlier{inst, first});
     }
