@@ -85,7 +85,8 @@ class LoopResults {
         SCInst* mask = Build(compiler_, op::V_CMP_U32, MaskTemp(), 0, copy, CondNotEqual);
         reader->block->InsertBefore(reader, mask);
         reader->ReplaceSrcOperand(use.srcIndex, mask->GetDst());
-      } else if (reader->IsVectorAlu() || (reader->IsPhi() && !reader->GetDst()->IsScalarRegister())) {
+      } else if (reader->IsVectorAlu() ||
+                 ((reader->IsPhi() || reader->opcode == op::MERGE) && !reader->GetDst()->IsScalarRegister())) {
         if (!copy) copy = CopyToVector(definition, value);
         reader->ReplaceSrcOperand(use.srcIndex, copy);
       }
