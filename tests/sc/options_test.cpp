@@ -33,8 +33,13 @@ const std::set<std::string> kAboutResults = {
     "SCOption_DONT_COMPLAIN_ABOUT_UNDCLD_RESOURCES", "SCOption_USE_F16FMA_FOR_F16MAD",
     "SCOption_ESKEL_ENABLE_DYNAMIC_REFERENCED_CB", "SCOption_GALVOR_FLUSH_F16_DENORMS",
 };
-// What may compute something else of what is no number, as limits.il has it.
-const std::set<std::string> kAboutNaNs = {"SCOption_USE_NONIEEE_OP", "SCOption_ENABLE_REFACTORING"};
+// What may compute something else in one program: of what is no number, or of denormals.
+const std::map<std::string, std::string> kAboutRareNumbers = {
+    {"SCOption_USE_NONIEEE_OP", "limits.il"},
+    {"SCOption_ENABLE_REFACTORING", "limits.il"},
+    {"SCOption_SEPARATE_LDS_INSTRUCTIONS", "least_denormal.il"},
+    {"SCOption_MIN_MAX_DENORM_WORKAROUND", "least_denormal.il"},
+};
 // What has a say beside others: options or switches.
 const std::map<std::string, std::vector<std::string>> kBeside = {
     {"SCOption_ESKEL_FETCH4_DX9_NO_OUTPUT_SWIZZLE", {"FETCH4_USE_DX9_RULE"}},
@@ -509,6 +514,7 @@ TEST_P(Options, ChangeCodeAndNotResults) {
   }
   with = without;
   (IsUsual(option) ? with.unset : with.options)[option / 32] |= 1u << option % 32;
+  const auto rare = kAboutRareNumbers.find(name);
   bool changes = false;
   for (uint32_t turn = 0; turn < 7 && !changes; ++turn)
     for (size_t p = 0; p < Programs().size(); ++p) {
@@ -516,7 +522,8 @@ TEST_P(Options, ChangeCodeAndNotResults) {
       const Outcome usual = kBeside.count(name) ? Compute(Programs()[p], family, without) : Usual(p, family);
       const Outcome outcome = Compute(Programs()[p], family, with);
       changes |= outcome.code != usual.code;
-      const bool mayDiffer = kAboutResults.count(name) || (kAboutNaNs.count(name) && Programs()[p].name == "limits.il");
+      const bool mayDiffer =
+          kAboutResults.count(name) || (rare != kAboutRareNumbers.end() && rare->second == Programs()[p].name);
       EXPECT_TRUE(mayDiffer || outcome.results == usual.results)
           << name << ": " << Programs()[p].name << " on family " << family;
     }
