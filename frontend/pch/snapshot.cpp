@@ -279,6 +279,7 @@ template <class A> void keep_object(A& a, template_symbol_supplement& t) {
   keep(a, t.is_specialized);
   keep(a, t.visibility);
   keep(a, t.head_attributes);
+  keep(a, t.ms_attributes);
   std::unordered_set<template_instance*> instances;
   for (auto& [hash, instance] : t.instances) instances.insert(instance);
   keep_listed(a, instances);

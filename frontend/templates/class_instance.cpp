@@ -8,6 +8,7 @@
 #include "frontend/classes/class_definition.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/declarations/decl_specifiers.h"
+#include "frontend/declarations/ms_attribute.h"
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/declarations/pending_attributes.h"
 #include "frontend/diagnostics/diag_state.h"
@@ -206,6 +207,7 @@ void read_class_instance(template_instance& instance) {
     s->is_defined = true;
     if (!instance.is_check) record_symbol_declaration(su_definition, s, s->position);
     scan_attributes_of_definition(s->type);
+    apply_ms_attributes(source.ms_attributes, ms_target_of_tag(s->type), s->type);
     decl_parse_state state{};
     templates.open_instances.push_back({s->type, source.tokens.first, scopes.instantiation_context});
     scan_class_definition(s->type, state);

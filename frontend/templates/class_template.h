@@ -7,7 +7,8 @@ namespace fe {
 // "struct A { ... }", "friend class A" or "struct A<T *> { ... }" behind "template <...>". `outer_params` of a
 // member template: those of the class template around it.
 void class_template_declaration(template_params&& params, token_cache tokens,
-                                const std::vector<template_params>& outer_params = {});
+                                const std::vector<template_params>& outer_params = {},
+                                il_ms_attribute* ms_attributes = nullptr);
 
 // Makes the record of a template, which `s` declares.
 template_symbol_supplement& new_template(symbol* s, template_params&& params);
