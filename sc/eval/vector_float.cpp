@@ -463,7 +463,7 @@ bool EvaluateFloat(const SCOperation& o, SCValue* result) {
     // Roots that are exact to the last bit, of denormals, too.
     case V_SQRT_PRECISE_F32: case V_SQRT_PRECISE_F64: {
       bool wide = o.opcode == V_SQRT_PRECISE_F64;
-      const uint64_t x = wide ? a : a32;
+      const uint64_t x = wide ? Float64::Input(a, keeping(d)) : Float32::Input(a32, keeping(s));
       bool negative = wide ? Float64::SignOf(x) : Float32::SignOf(x);
       bool itself = wide ? Float64::IsNaN(x) || Float64::IsZero(x) || x == Float64::kInfinity
                          : Float32::IsNaN(x) || Float32::IsZero(x) || x == Float32::kInfinity;

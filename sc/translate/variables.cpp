@@ -62,11 +62,12 @@ bool IsOnlyOf(const SCBlock* block, const SCSource& value) {
 
 // Whether the instruction reads the channel of its own destination for another one: it may have written it by then.
 bool Exchanges(const IRInst* inst, uint32_t channel) {
+  const uint32_t places = inst->opcode() == IrMov64 ? 1 : 3;          // its two halves, again and again
   for (int32_t i = 1; i <= inst->srcCount; ++i) {
     const IRInstOperand* source = inst->GetOperand(i);
     if (source->variable() != inst->dst().variable()) continue;
     for (uint32_t c = 0; c < 4; ++c)
-      if (c != channel && inst->WritesChannel(c) && ChannelOf(source->swizzle, c) == channel) return true;
+      if (c != channel && inst->WritesChannel(c) && ChannelOf(source->swizzle, c & places) == channel) return true;
   }
   return false;
 }

@@ -160,10 +160,9 @@ class Reuse {
     const uint32_t hash = HashOfValue(inst);
     uint32_t& newest = newest_[hash & (newest_.size() - 1)];
     uint32_t i = newest;
-    while (i && !(entries_[i].hash == hash && IsSameValue(entries_[i].inst, inst) &&
-                  ReachesBlock(entries_[i].inst, block)))
-      i = entries_[i].next;
-    if (i && !isNamed_->TestBit(inst->id)) {
+    while (i && !(entries_[i].hash == hash && IsSameValue(entries_[i].inst, inst))) i = entries_[i].next;
+    // Where the newest one doesn't reach, none does.
+    if (i && ReachesBlock(entries_[i].inst, block) && !isNamed_->TestBit(inst->id)) {
       ReadInstead(inst, entries_[i].inst);
     } else {
       entries_.PushBack({inst, hash, newest});

@@ -1,5 +1,6 @@
 il_cs_2_0
-; Registers that one block writes and others read, channel by channel: around a loop, and behind arms of ifs.
+; Registers that one block writes and others read, channel by channel: around a loop, and behind arms of ifs. A copied double
+; may exchange its own halves.
 ; RUN: %run -t gpus -x DirectRoute -g 4 -l 4 %s i32[]:1,4,5,12 | FileCheck %s
 ; CHECK: i32[]:1006,1024,1034,1160
 dcl_num_thread_per_group 64
@@ -22,8 +23,9 @@ whileloop
     iadd r2.xy__, r2.yx, r3.y
   endif
 endloop
+dmov r2.__zw, r2.wzxx
 iadd r2.x___, r2.x, r2.y
-iadd r2.x___, r2.x, r2.z
+iadd r2.x___, r2.x, r2.w
 uav_raw_store_id(11) mem0.x___, r0.x, r2.x
 endmain
 end
