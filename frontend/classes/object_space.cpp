@@ -131,6 +131,9 @@ const cached_token* end_of_inner_body(const cached_token* t) {
   return end ? end : t;
 }
 
+// What the text of an expression leads to: the object of the function it stands in, a pointer to it, or a null pointer.
+enum own_value { ov_other, ov_null, ov_pointer, ov_object };
+
 // Whether all that a function returns is a reference or pointer to its object, wherever that lies.
 class object_returned {
  public:
@@ -152,41 +155,120 @@ class object_returned {
       const cached_token* value = t->next;
       for (; t && t->kind != tok_semicolon; t = t->next)
         if (opens_bracket(t->kind) && !(t = closing_bracket(t))) return false;
-      if (!t || !is_object(value, t, own, result->is_reference)) return false;
+      if (!t) return false;
+      const own_value found = expression({value, t, own});
+      if (found == ov_null && !result->is_reference) continue;
+      if (found != (result->is_reference ? ov_object : ov_pointer)) return false;
       is_found = true;
     }
     return is_found;
   }
 
  private:
-  // "*this", an assignment to it, what an own function returns, and the last of several expressions; for pointers,
-  // "this".
-  bool is_object(const cached_token* t, const cached_token* end, const il_type* own, bool is_reference) {
-    for (const cached_token* u = t; u && u != end; u = u->next) {
-      if (u->kind == tok_comma) t = u->next;
-      if (opens_bracket(u->kind) && !(u = closing_bracket(u))) return false;
+  struct text {
+    const cached_token *next, *end;
+    const il_type* own;                  // the class of the function
+
+    token_kind kind() const { return next != end ? next->kind : tok_end_of_source; }
+    bool match(token_kind k) { return kind() == k && (next = next->next, true); }
+    text group() {                       // at "(": what stands in it
+      const cached_token *open = next, *close = closing_bracket(open);
+      next = close->next;
+      return {open->next, close, own};
     }
-    const auto is_whole = [&](const cached_token* rest) {
-      return rest == end || (is_reference && rest && rest->kind >= tok_assign && rest->kind <= tok_bar_assign);
-    };
-    if (!t || t == end) return false;
-    if (t->kind == tok_lparen) {
-      const cached_token* close = closing_bracket(t);
-      return close && is_whole(close->next) && is_object(t->next, close, own, is_reference);
-    }
-    if (t->kind == tok_identifier && t->next->kind == tok_lparen) {
-      const cached_token* close = closing_bracket(t->next);
-      return close && close->next == end && is_returned_by_all(own_class_member(own, t->locator.header));
-    }
-    if (is_reference && t->kind != tok_star) return false;
-    if (is_reference) t = t->next;
-    return t->kind == tok_this && is_whole(t->next);
+  };
+
+  // expression: assignment (',' assignment)*
+  own_value expression(text&& t) {
+    own_value value = assignment(t);
+    while (t.match(tok_comma)) value = assignment(t);
+    return t.next == t.end ? value : ov_other;
   }
 
-  bool is_returned_by_all(const symbol* functions) {
+  // assignment: unary any* ('?' any* ':' assignment | '=' assignment)?
+  own_value assignment(text& t) {
+    own_value value = unary(t);
+    for (; t.next != t.end; value = ov_other) {
+      const token_kind k = t.kind();
+      if (k == tok_comma) break;
+      if (k >= tok_assign && k <= tok_bar_assign) {        // it gives what stands in front
+        t.next = t.next->next;
+        assignment(t);
+        break;
+      }
+      if (k == tok_question) return choice(t);
+      if (opens_bracket(k)) t.group();
+      else t.next = t.next->next;
+    }
+    return value;
+  }
+
+  own_value choice(text& t) {
+    const cached_token* first = t.next->next;
+    for (int open = 0; t.next != t.end; t.next = t.next->next) {
+      if (opens_bracket(t.kind())) t.next = closing_bracket(t.next);
+      open += (t.kind() == tok_question) - (t.kind() == tok_colon);
+      if (!open) break;
+    }
+    const own_value yes = expression({first, t.next, t.own});
+    if (!t.match(tok_colon)) return ov_other;
+    const own_value no = assignment(t);
+    if (yes == ov_null && no == ov_pointer) return no;
+    return yes == no || (yes == ov_pointer && no == ov_null) ? yes : ov_other;
+  }
+
+  // unary: ('*' | '&' | '++' | '--') unary | operand (('.' | '->') call)*
+  own_value unary(text& t) {
+    if (t.match(tok_star)) return unary(t) == ov_pointer ? ov_object : ov_other;
+    if (t.match(tok_amp)) return unary(t) == ov_object ? ov_pointer : ov_other;
+    if (t.match(tok_incr) || t.match(tok_decr)) return unary(t) == ov_object ? ov_object : ov_other;
+    own_value value = operand(t);
+    for (;;) {
+      const bool is_pointer = t.kind() == tok_arrow;
+      if (!is_pointer && t.kind() != tok_dot) return value;
+      t.next = t.next->next;
+      const own_value result = call(t);
+      value = value == (is_pointer ? ov_pointer : ov_object) ? result : ov_other;
+    }
+  }
+
+  // operand: 'this' | 'nullptr' | '0' | '(' expression ')' | call
+  own_value operand(text& t) {
+    if (t.match(tok_this)) return ov_pointer;
+    if (t.match(tok_nullptr)) return ov_null;
+    if (t.kind() == tok_lparen) return expression(t.group());
+    if (t.kind() == tok_identifier) return call(t);
+    const il_constant* constant = t.kind() == tok_int_constant ? &t.next->constant->constant : nullptr;
+    return constant && !constant->integer_value && t.match(tok_int_constant) ? ov_null : ov_other;
+  }
+
+  // call: (identifier '::')? identifier '(' any* ')'
+  own_value call(text& t) {
+    const il_type* in = t.own;
+    const cached_token* name = t.next;
+    if (!t.match(tok_identifier)) return ov_other;
+    if (t.match(tok_colon_colon)) {
+      in = class_named(t.own, name->locator.header);
+      name = t.next;
+      if (!in || !t.match(tok_identifier)) return ov_other;
+    }
+    if (t.kind() != tok_lparen) return ov_other;
+    t.group();
+    const symbol* functions = own_class_member(in, name->locator.header);
+    for (const il_base_class* b = in->class_supplement->base_classes; b && !functions; b = b->next)
+      functions = own_class_member(b->type, name->locator.header);
     for (const symbol* s : overloads_of(functions))
-      if (s->kind != sk_member_function || !by(s->routine)) return false;
-    return functions;
+      if (s->kind != sk_member_function || !by(s->routine)) return ov_other;
+    if (!functions) return ov_other;
+    const symbol* first = *overloads_of(functions).begin();
+    return skip_typerefs(skip_typerefs(first->routine->type)->return_type)->is_reference ? ov_object : ov_pointer;
+  }
+
+  static const il_type* class_named(const il_type* own, const symbol_header* name) {
+    if (own->symbol->header == name) return own;
+    const il_base_class* b = own->class_supplement->base_classes;
+    while (b && b->type->symbol->header != name) b = b->next;
+    return b ? b->type : nullptr;
   }
 
   std::vector<const il_routine*> asked_;

@@ -606,8 +606,9 @@ class specifier_scanner {
     return true;
   }
 
-  // `unsigned T`: older dialects let a typedef name continue the type.
+  // `unsigned T`: older dialects let a typedef name continue the type, GNU C++ behind "operator".
   bool typedef_may_be_modified() const {
+    if (options_ & dso_conversion && opt.gnu_cplusplus_mode && opt.gnu_version >= 30400) return true;
     return opt.source_dialect == dialect_old_c || (opt.gnu_c_mode && opt.gnu_version < 30400);
   }
 

@@ -22,6 +22,7 @@ enum decl_specifier_options : uint32_t {
   dso_stop_after_definition = 0x800,   // at a basic type behind a struct definition: a ";" is missing
   dso_typedef = 0x1000,                // even for a parameter
   dso_condition = 0x8000,              // storage classes but "auto" and "register" are refused, those mean nothing
+  dso_conversion = 0x80000,            // the type behind "operator"
   dso_gnu_attributes = 0x400000,
   dso_auto = 0x800000,                 // "auto" may be the type
   dso_no_body = 0x1000000,             // only an elaborated type specifier

@@ -6,8 +6,8 @@ namespace fe {
 
 // "const int *(*)[3]". `new_bound`: see decl_parse_state. `may_define`: "struct { int i; }", in C++, too.
 il_type* type_name(operand* new_bound = nullptr, bool may_define = false);
+il_type* specifier_only_type(uint32_t more_options = 0); // "unsigned char", whatever follows; decl_specifier_options
 // `may_be_auto`: a value behind it gives the type.
-il_type* specifier_only_type(bool may_be_auto = false);  // "unsigned char", whatever follows
 il_type* conversion_type_name(bool may_be_auto = false); // "int *" behind "operator": the parameters aren't part of it
 
 } // namespace fe
