@@ -6,16 +6,19 @@
 
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/trace_line.h"
+#include "frontend/il/alloc.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/stmt.h"
 #include "frontend/names/access.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/class_template.h"
 #include "frontend/templates/outside_member.h"
 #include "frontend/templates/pack.h"
 #include "frontend/templates/state.h"
 #include "frontend/types/qualifiers.h"
+#include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -256,9 +259,37 @@ void repeat_template_parameters(int32_t depth) {
   }
 }
 
+// template <class... T> struct A { template <class... U> void f(B<T, U>...); };       Beside U, which T is meant isn't known
+static void enter_unknown_element(const template_param& pack) {
+  if (!pack.name.header) return;
+  for (const template_param& own : *scopes.top().template_params)
+    if (own.name.header == pack.name.header) return;
+  symbol* s = enter_copy_of_symbol(pack.own, scopes.scope_depth);
+  if (pack.kind == sk_type) {
+    s->type = alloc_type(tk_template_param);
+    s->type->template_param_supplement->position = kUnknownPosition;
+    s->type->template_param_supplement->level = 1;
+    s->type->name = pack.name.header->name;
+    s->type->symbol = s;
+    set_type_size(s->type);
+  } else if (pack.kind == sk_class_template) {
+    template_symbol_supplement& unknown = new_template(s, template_params(pack.own->template_supplement->params));
+    unknown.is_stand_in = true;
+    unknown.stand_in_position = kUnknownPosition;
+  } else {
+    s->constant = alloc_file_scope_constant(ck_template_param);
+    *s->constant = *pack.own->constant;
+    s->constant->tp_position = kUnknownPosition;
+  }
+}
+
 pattern_reading::pattern_reading(const template_params& params) {
   ++templates.pattern_depth;
   push_own_parameters(params);
+  for (int32_t depth = depth_; templates.has_packs && depth > scopes.instantiation_context; --depth)
+    if (scopes.stack[depth].kind == sck_template_instantiation)
+      for (const template_param& param : *scopes.stack[depth].template_params)
+        if (param.is_pack) enter_unknown_element(param);
 }
 
 pattern_reading::~pattern_reading() {

@@ -385,8 +385,9 @@ bool fits_declaration(il_type* class_type, const declared_name& name, const outs
 }
 
 const symbol_header* key_of(const symbol* member) {
-  const bool is_conversion = member->kind == sk_member_function && member->routine->special_kind == sfk_conversion;
-  return is_conversion ? error_symbol_header() : member->header;
+  const special_function_kind kind = member->kind == sk_function_template ? member->template_supplement->special_kind
+                                     : member->kind == sk_member_function ? member->routine->special_kind : sfk_none;
+  return kind == sfk_conversion ? error_symbol_header() : member->header;
 }
 
 bool has_definition(const symbol* member) {

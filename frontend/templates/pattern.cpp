@@ -64,15 +64,28 @@ std::string parameter_text(const symbol* s) {
   return text + std::to_string(s->parameter->number);
 }
 
+// A pack of a template around this one, in a pattern.
+bool is_unknown_element(const symbol* s) {
+  if (!s) return false;
+  if (s->kind == sk_class_template) return s->template_supplement->stand_in_position == kUnknownPosition;
+  if (s->kind == sk_constant)
+    return s->constant && is_parameter_itself(s->constant) && s->constant->tp_position == kUnknownPosition;
+  return s->kind == sk_type && s->type->kind == tk_template_param && s->type->template_param_kind == tpk_position &&
+         s->type->template_param_supplement->position == kUnknownPosition;
+}
+
 struct expression_text {
   std::string written, numbered;       // "N + 1", "$2 + 1"
   bool is_dependent = false;
+  bool expands_packs = false;          // it has a "...". Else what it names of a pack around is one element
 
   // "{int}" for U, where an alias or a default argument has int for it; a pack has all its elements.
   void add_name(const symbol_header* name) {
     const symbol* s = visible_symbol(name);
     const uint32_t elements = templates.has_packs ? pack_length(name) : 0;
-    if (elements) {
+    const bool is_around = templates.has_packs && is_unknown_element(s);
+    if (elements || is_around) {
+      is_dependent |= is_around && !expands_packs;
       for (uint32_t i = 0; i < elements; ++i, numbered += ',') add_name(pack_element_name(name, i));
     } else if (s && s->kind == sk_parameter) {
       is_dependent |= dependent_symbol(name) != nullptr;
@@ -139,6 +152,7 @@ il_type* known_qualifier(cached_token* first, const cached_token*& last) {
 
 expression_text text_of(const token_cache& tokens) {
   expression_text text;
+  for (const cached_token* t = tokens.first; t; t = t->next) text.expands_packs |= t->kind == tok_ellipsis;
   token_kind before = tok_end_of_source;
   for (cached_token* t = tokens.first; t && t->kind != tok_end_of_source; t = t->next) {
     if (t->variant == ctv_pragma) continue;

@@ -1,0 +1,40 @@
+// Member templates that expand a pack of the class around them beside their own one, and conversions defined outside.
+// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0 -Wf,--c++11" %s i32[12]:0 | FileCheck %s
+// CHECK: i32[]:2,2,2,4,21,32,42,2,2,2,7,1
+template <class... T> struct List { typedef int type; };
+template <class T> struct Same { typedef T type; };
+template <int... n> struct Numbers { };
+template <class... T> struct Types {
+  template <class... U> int pairs(List<T, U>...) { return sizeof...(U); }
+  template <class... U> int functions(T (*... f)(U)) { return sizeof...(U); }
+  template <class... U> int in_list(List<List<typename Same<T>::type, U>...>) { return sizeof...(U); }
+  template <class U> int known(U, typename List<T...>::type) { return sizeof(U); }
+  template <class... U> int outside(List<T, U>...);
+  template <class... U> int outside(List<typename Same<T>::type, U> *...);
+};
+template <class... T> template <class... U> int Types<T...>::outside(List<T, U>...) { return 20 + sizeof...(U); }
+template <class... T> template <class... U> int Types<T...>::outside(List<typename Same<T>::type, U> *...) { return 40 + sizeof...(U); }
+template <int... n> struct Values {
+  template <int... m> static int pairs(Numbers<n, m>...) { return sizeof...(m); }
+  template <int... m> static int bounds(int (&... x)[n + m]) { return sizeof...(m); }
+};
+template <template <class> class... T> struct Templates { template <class... U> static int pairs(T<U>...) { return sizeof...(U); } };
+
+template <class T> struct Converts { template <class U> operator U(); template <class U> operator U *(); };
+template <class T> template <class U> Converts<T>::operator U() { return U(7); }
+template <class T> template <class U> Converts<T>::operator U *() { return 0; }
+
+int of_char(char), of_short(short);
+extern "C" void test(int *o) {
+  Types<int, int> t;
+  Types<> none;
+  int three[3], one[1];
+  List<int, char> c;
+  List<int, short> s;
+  Converts<int> converts;
+  const int all[] = {t.pairs(c, s), t.functions(of_char, of_short), t.in_list(List<List<int, char>, List<int, short>>()),
+                     none.known(1, 2), Types<int>().outside(c), t.outside(c, s) + 10, t.outside(&c, &s),
+                     Values<1, 2>::pairs(Numbers<1, 5>(), Numbers<2, 6>()), Values<1, 2>::bounds<2, -1>(three, one),
+                     Templates<Same, Same>::pairs(Same<int>(), Same<char>()), (char)converts, (char *)converts == 0};
+  for (int i = 0; i < 12; ++i) o[i] = all[i];
+}
