@@ -21,6 +21,7 @@
 #include "frontend/statements/statement.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
+#include "frontend/templates/template_declaration.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_compare.h"
@@ -107,7 +108,7 @@ void declare_typedef(decl_parse_state& state, locator& name) {
   } else {
     il_type* type = alloc_type(tk_typeref);
     type->referenced_type = state.declared_type;
-    name_unnamed_type(state.declared_type, name);
+    if (state.defines_type) name_unnamed_type(state.declared_type, name);          // not `typedef T type;` in a template
     state.symbol = enter_typedef_symbol(type, name, scopes.decl_scope_index);
     link_entity_to_symbol(type, state.symbol);
     note_class_member(state.symbol);
@@ -140,6 +141,7 @@ bool scan_alias_declaration() {
   get_token();
   if (attributes_follow()) state.leading_attributes = scan_attributes(apl_declarator_id);
   required_token(tok_assign, msg_exp_assign);
+  state.defines_type = begins_class(lex.curr_token) || lex.curr_token == tok_enum;
   state.declared_type = state.specifier_type = type_name(nullptr, true);
   declare_typedef(state, name);
   return true;

@@ -66,7 +66,13 @@ static int own(int x) { return x; }
 #ifdef MODERN
 // CLOSURES-DAG: function __cl__{{[0-9]+}}__Ul1_Fi__L0__closures__FiCFi:
 // CLOSURES-DAG: function __cl__{{[0-9]+}}__Ul2_Fc__L0__closures__FiCFc:
-int closures(int x) { auto a = [=](int y) { return x + y; }; auto b = [=](char y) { return x + y; }; return a(1) + b('b') + own(3); }
+template <class T> struct Named { typedef T type; };       // which gives no closure a name
+int closures(int x) {
+  auto a = [=](int y) { return x + y; };
+  auto b = [=](char y) { return x + y; };
+  Named<decltype(a)>::type c = a;
+  return c(1) + b('b') + own(3);
+}
 #endif
 
 // And what linkers of C++ call them.
