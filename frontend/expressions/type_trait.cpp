@@ -104,8 +104,8 @@ bool is_literal(il_type* written) {
 
 bool class_has_trait(token_kind trait, const il_type* t, type_qualifier_set qualifiers) {
   const class_symbol_supplement& c = *t->symbol->class_supplement;
-  const bool copies = !c.needs_copy_constructor && !c.has_own_copy_constructor;
-  const bool assigns = !c.needs_copy_assignment && !c.has_own_copy_assignment;
+  const bool copies = !c.needs_copy_constructor;
+  const bool assigns = !c.needs_copy_assignment;
   const bool begins = !c.needs_construction && !(c.constructors && !c.has_default_constructor);
   switch (trait) {
     case tok_has_assign: return first_declared(t, sm_copy_assignment);

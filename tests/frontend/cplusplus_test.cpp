@@ -1081,7 +1081,7 @@ TEST(CPlusPlus, WhatTypesCanBeMadeFrom) {
       struct A { }; struct B : A { B(int, char); explicit B(int) throw(); }; struct C { operator int() const; };
       struct Holder { B b; }; struct Abstract { virtual void f() = 0; }; class Own { Own(); Own(const Own &); ~Own(); };
       struct Assigned { Assigned &operator=(const Assigned &); }; struct Moved { Moved &operator=(Moved &&) throw(); };
-      struct Fixed { const int i; };
+      struct Fixed { const int i; }; struct Usual { Usual(const Usual &) = default; Usual &operator=(const Usual &) = default; };
       template <class T, class... Given> struct is { enum { constructible = __is_constructible(T, Given...) }; };
       template <class... All> struct are { enum { constructible = __is_constructible(All...) }; };
       )";
@@ -1092,7 +1092,8 @@ TEST(CPlusPlus, WhatTypesCanBeMadeFrom) {
       "__is_constructible(bool, int *)", "__is_constructible(A &, B &)", "__is_nothrow_constructible(B, int)",
       "__is_nothrow_constructible(A)", "__is_convertible_to(B *, A *)", "__is_convertible_to(A, const A &)",
       "__is_convertible_to(void, void)", "__has_trivial_destructor(A[2]) && __is_pod(int[2][3])",
-      "__is_literal_type(int &) && __is_literal_type(Assigned[2])", "__has_nothrow_move_assign(Moved)"};
+      "__is_literal_type(int &) && __is_literal_type(Assigned[2])", "__has_nothrow_move_assign(Moved)",
+      "__is_trivially_copyable(Usual) && __has_trivial_copy(Usual) && __has_trivial_assign(Usual)"};
   const char* const wrong[] = {
       "__is_constructible(A, int)", "is<B>::constructible", "__is_constructible(B, int, int, int)", "__is_constructible(int, int, int)",
       "__is_constructible(int, A)", "__is_constructible(Holder)", "__is_constructible(Abstract)", "__is_constructible(Own)",
