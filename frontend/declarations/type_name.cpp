@@ -44,7 +44,7 @@ il_type* type_name(operand* new_bound, bool may_define) {
   check_for_typename();
   decl_parse_state state{};
   state.new_bound = new_bound;
-  scan_type_specifiers(state, opt.cplusplus11_mode ? dso_auto : 0);      // using F = auto (int) -> char;
+  scan_type_specifiers(state, opt.cplusplus11_mode ? uint32_t(dso_auto) : 0);      // using F = auto (int) -> char;
   if (!may_define) refuse_definition(state);
   if (token_begins_declarator(true)) declarator(dlo_abstract, state, nullptr, nullptr);
   refuse_unknown_auto(state);
