@@ -24,6 +24,11 @@ class SCSelectToBranch {
     for (SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts)
         if (inst->opcode == op::V_CNDMASK_B32) selects.PushBack(inst);
+    if (selects.empty()) return;
+    mayMove_ = BitVector::Create(compiler_->nextInstId, compiler_->passArena());   // as the index knows the blocks now
+    for (SCBlock* block : cfg_->blocks)
+      for (const SCInst* inst : block->insts)
+        if (inst->IsVectorAlu() && !IsPinned(inst, dominators_)) mayMove_->SetBit(inst->id);
     while (!selects.empty()) {
       SCInst* select = selects.PopBack();
       if (select->IsLive()) Visit(select);
@@ -72,10 +77,10 @@ class SCSelectToBranch {
   void CollectPrivateChain(const SCInst* select, uint32_t i, Vector<SCInst*>& list) const {
     const auto take = [&](const SCInst* reader, uint32_t source) {
       SCInst* def = reader->GetSrcDefInst(source);
-      if (!def || def->block != select->block || def->GetNumDsts() != 1 || !def->IsVectorAlu() ||
-          ReachesOtherLanes(def))
+      if (!def || def->block != select->block || def->GetNumDsts() != 1 || def->IsPhi() ||
+          !mayMove_->TestBit(def->id) || ReachesOtherLanes(def))
         return;
-      if (IsPinned(def, dominators_) || def->GetDst()->kind != kind::VectorTemp || list.IndexOf(def) >= 0) return;
+      if (def->GetDst()->kind != kind::VectorTemp || list.IndexOf(def) >= 0) return;
       for (const SCUse& use : def->GetDst()->uses)
         if (use.inst != reader) return;
       list.PushBack(def);
@@ -124,6 +129,7 @@ class SCSelectToBranch {
   SCCFG* cfg_;
   Compiler* compiler_;
   SCLoopNest dominators_;
+  BitVector* mayMove_ = nullptr;  // by instruction
 };
 
 }  // namespace

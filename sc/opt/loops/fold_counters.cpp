@@ -13,6 +13,7 @@
 
 #include <initializer_list>
 
+#include "sc/analysis/movement.h"
 #include "sc/core/bitset.h"
 #include "sc/core/build.h"
 #include "sc/eval/constant_evaluator.h"
@@ -63,7 +64,9 @@ class Folder : public SCKnownValues {
     SCValue result;
     const Fact* fact;
     if (EvaluateConstant(inst, &result, this)) {
-      Replace(inst, !inst->IsCompare() ? result.bits : result.cond ? ~uint64_t(0) : 0);
+      const uint64_t bits = !inst->IsCompare() ? result.bits : result.cond ? ~uint64_t(0) : 0;
+      // Lanes that are off have no bit in a mask. That matters where somebody counts them.
+      if (!bits || inst->GetDst()->kind != kind::MaskTemp || !DependsOnActiveLanes(inst)) Replace(inst, bits);
     } else if (Fact found; inst->GetSrcCount() <= 2 && (fact = Combine(inst, &found))) {
       if (fact->modulus) Know(inst->GetDst(), *fact);
       else Replace(inst, fact->value);
