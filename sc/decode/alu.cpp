@@ -34,8 +34,6 @@ uint32_t ExpansionInfo::MapIEEEOpcode(uint32_t opcode) const {
     case IrMulAddFloat: return IrMulAddIEEE;
     case IrMaxFloat: return IrMaxDx10;
     case IrMinFloat: return IrMinDx10;
-    case IrDot3: return IrDot3IEEE;
-    case IrDot4: return IrDot4IEEE;
   }
   return opcode;
 }

@@ -1651,6 +1651,7 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
     ImageModel::Texel texel = {};
     if (asks) {
       for (uint32_t i = 0; i < 3; ++i) texel[i] = c[0] ? 0 : image.size[i];
+      if (image.axes == 1 && image.isArray) std::swap(texel[1], texel[2]);         // layers follow the coordinates
       texel[3] = 1;                                // there is only one level
     } else if (samples) {
       float place[4];

@@ -530,7 +530,8 @@ std::vector<uint32_t> Drawing::userData(const Program& program, const UserDataEl
       if (element.id >= images_.size()) return std::vector<uint32_t>(8);
       const Argument& a = *images_[element.id];
       const uint64_t address = kImages + element.id * kRoom;
-      return {uint32_t(address), uint32_t(address >> 32), uint32_t(a.extent[0]), uint32_t(a.extent[1]),
+      return {uint32_t(address), uint32_t(address >> 32), uint32_t(a.extent[0]),
+              uint32_t(a.extent[1]) | sctest::ImageModel::kIsImage,
               uint32_t(a.extent[2]), a.axes + 8u * a.isArray, a.order, a.channelType};
     }
     case Sampler: return {sctest::ImageModel::Normalized | sctest::ImageModel::Repeat, 0, 0, 0};
