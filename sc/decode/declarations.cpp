@@ -146,7 +146,6 @@ void ExpansionInfo::DeclareMemory(const ILOperand& operand) {
   if (uint32_t(number) >= kMostArrays) compiler->FatalError(SCFatalProgram);
   const uint32_t size = operand.offset();
   if (operand.type == reg::x) {
-    if (number == immediateArray_) compiler->FatalError(SCFatalProgram);  // declarations come first
     if (uint32_t(number) < cfg->tempIndexUsed.size() && cfg->tempIndexUsed[number]) return;
     if (size > 1 << 20) compiler->FatalError(SCFatalProgram);
     cfg->MarkTempIndex(number);

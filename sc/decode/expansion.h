@@ -176,6 +176,7 @@ class ExpansionInfo {
   IRSource DriverValues(std::initializer_list<DriverValue> values, uint32_t number = 0);
   IRSource LoadArrayElement(const ILOperand& operand);
   VRegInfo* ArrayRegister(const ILOperand& operand);
+  VRegInfo* OwnArray(uint32_t rows);
   VRegInfo* ImmediateArray();
   IRSource Immediate(uint32_t row) const;
   IRSource ReadTimer(int32_t number);
@@ -400,7 +401,7 @@ class ExpansionInfo {
 
   const uint32_t* immediates = nullptr;     // the constant buffer in the program's own words
   uint32_t immediateCount = 0;
-  int32_t immediateArray_ = -1;  // the same as a private array, once an index is known at run time only
+  VRegInfo* immediateArray_ = nullptr;  // the same as a private array, once an index is known at run time only
 
   uint32_t waveSize_;
   bool waveSizeDeclared_ = false;

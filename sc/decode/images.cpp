@@ -190,7 +190,7 @@ void ExpansionInfo::TakeImageSources(ImageAccess& access, uint32_t flags) {
     access.chosenSampler = TakeChoice(next + 1, access.sampler);
   }
   const uint32_t extended = inst.extended();
-  if (extended & ExtA16) FromHalves(access.place, flags & Load ? FormatUint : 0), FromHalves(access.lod, 0);
+  if (extended & ExtA16) FromHalves(access.place, flags & Load ? uint32_t(FormatUint) : 0), FromHalves(access.lod, 0);
   if (extended & ExtG16)
     for (VRegInfo* gradient : access.gradients) FromHalves(gradient, 0);
 }

@@ -363,19 +363,32 @@ IRSource ExpansionInfo::Immediate(uint32_t row) const {
   return IRSource::Literal(IRLiteral::Integer, value[0], value[1], value[2], value[3]);
 }
 
+// A private array beside the program's: also beside those that functions declare later.
+VRegInfo* ExpansionInfo::OwnArray(uint32_t rows) {
+  int32_t number = cfg->tempIndexUsed.size();
+  ILInstruction other;
+  for (const uint32_t *at = decoder->begin(), *end = decoder->end(); at && at < end; at = SkipInstruction(at, end)) {
+    if (OpcodeOf(*at) != IL_dcl_indexed_temp_array) continue;
+    ReadInstruction(compiler, at, end, other);
+    if (uint32_t(other.src[0].number) < kMostArrays) number = std::max(number, other.src[0].number + 1);
+  }
+  cfg->MarkTempIndex(number);
+  cfg->tempIndexSizes[number] = rows;
+  cfg->tempIndexChannels[number] = 15;
+  VRegInfo* array = GetILRegister(regtype::SMB, number);
+  EmitAtEntry(BuildInst(IrMemInit, array, kWriteAll, {}));
+  return array;
+}
+
 // All of them as a private array, for indices that only a run knows. Optimisation reads it from behind the code.
 VRegInfo* ExpansionInfo::ImmediateArray() {
-  if (immediateArray_ >= 0) return GetILRegister(regtype::SMB, immediateArray_);
+  if (immediateArray_) return immediateArray_;
   const uint32_t rows = (immediateCount + 3) / 4 + 1;
   if (rows > kMostArrays + 1) compiler->FatalError(SCFatalProgram);
-  immediateArray_ = cfg->AllocTempIndex();
-  cfg->tempIndexSizes[immediateArray_] = rows;
-  cfg->tempIndexChannels.At(immediateArray_) = 15;
-  VRegInfo* array = GetILRegister(regtype::SMB, immediateArray_);
-  EmitAtEntry(BuildInst(IrMemInit, array, kWriteAll, {}));
+  immediateArray_ = OwnArray(rows);
   for (uint32_t row = 0; row < rows; ++row)
-    EmitAtEntry(BuildInst(IrScratchStore, array, kWriteAll, {Immediate(row), IRSource::Int(row)}));
-  return array;
+    EmitAtEntry(BuildInst(IrScratchStore, immediateArray_, kWriteAll, {Immediate(row), IRSource::Int(row)}));
+  return immediateArray_;
 }
 
 VRegInfo* ExpansionInfo::ArrayRegister(const ILOperand& operand) {

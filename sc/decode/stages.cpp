@@ -542,14 +542,10 @@ IRInst* ExpansionInfo::Interpolate(uint32_t place, const IRSource* weights) {
 VRegInfo* ExpansionInfo::InputArray(uint32_t type) {
   VRegInfo*& array = inputArrays_[type];
   if (array) return array;
-  const int32_t number = cfg->AllocTempIndex();
   int32_t last = 0;
   for (const StageInput& input : cfg->inputs)
     if (input.type == type) last = std::max(last, input.number);
-  cfg->tempIndexSizes[number] = last + 1;
-  cfg->tempIndexChannels.At(number) = 15;
-  array = GetILRegister(regtype::SMB, number);
-  EmitAtEntry(BuildInst(IrMemInit, array, kWriteAll, {}));
+  array = OwnArray(last + 1);
   const uint32_t before = preInsts.size();
   for (int32_t number = 0; number <= last; ++number) {
     const bool isThere = std::any_of(cfg->inputs.begin(), cfg->inputs.end(), [&](const StageInput& input) {
