@@ -66,7 +66,8 @@ bool would_join(char next) {
   if (x == y) return true;
   if (is_sign(next) && is_exponent(last)) return true;                                   // 1e and +
   if (y == 2 && is_sign(last) && is_exponent(pp_output.before_last)) return true;        // 1e+ and 5
-  return last == 'L' && (next == '"' || next == '\'');
+  const bool is_prefix = last == 'L' || (opt.uliterals && (last == 'u' || last == 'U'));
+  return is_prefix && (next == '"' || next == '\'');
 }
 
 } // namespace

@@ -195,6 +195,10 @@ TEST_F(Preprocess, LinesKeepTheirNumbers) {
   }
 }
 
+TEST_F(Preprocess, NamesInFrontOfLiteralsAreNoPrefixes) {
+  EXPECT_EQ(run("#define X u\n#define Y L\nX\"a\" Y'b'", {"-P", "--opencl=0", "--c++11"}).text, "u \"a\" L 'b'\n");
+}
+
 TEST_F(Preprocess, PragmasExpandMacrosInBothForms) {
   Outcome outcome =
       run("#define N 4\n_Pragma(\"pack(N)\")\n#pragma pack(show)\n#pragma pack(push, N)\n", {"--opencl=1.2"});
