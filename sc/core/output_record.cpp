@@ -82,23 +82,22 @@ uint32_t FillUserData(SCShaderInfo* info, SCShaderOutput* record) {
   return SCFatalNone;
 }
 
-uint32_t FillDebugInfo(SCShaderInfo* info, SCShaderOutput* record) {
+void FillDebugInfo(SCShaderInfo* info, SCShaderOutput* record) {
   record->debugText = nullptr, record->debugSize = 0;
   record->scratchRegs = nullptr, record->scratchRegsSize = 0;
-  if (!info->compiler->IsDebugInfoRequested()) return SCFatalNone;
+  if (!info->compiler->IsDebugInfoRequested()) return;
   if (info->debugObject) {
     record->debugName = ".sc_elf";
     record->debugText = info->debugObject;
     record->debugSize = info->debugSize;
   }
-  if (info->scratchRecords.empty()) return SCFatalNone;
+  if (!record->ScratchSize || info->scratchRecords.empty()) return;
   const uint32_t bytes = 4 * info->scratchRecords.size();
-  record->scratchName = "scratch_offset";
   record->scratchRegs = static_cast<uint32_t*>(info->compiler->AllocZeroed(bytes));
-  if (!record->scratchRegs) return SCFatalMemory;
+  if (!record->scratchRegs) return;
+  record->scratchName = "scratch_offset";
   for (uint32_t i = 0; i < info->scratchRecords.size(); ++i) record->scratchRegs.ptr[i] = *info->scratchRecords[i];
   record->scratchRegsSize = bytes;
-  return SCFatalNone;
 }
 
 void FillResourceUse(const SCShaderInfo* info, SCShaderOutput* record) {
@@ -166,7 +165,7 @@ uint32_t SCShaderInfo::FillOutput(SCShaderOutput* record) {
   record->FlatPtr32 = flatPtr32;
   record->auxFlag2 = false;
 
-  if (uint32_t error = FillDebugInfo(this, record)) return error;
+  FillDebugInfo(this, record);
   FillResourceUse(this, record);
   return SCFatalNone;
 }

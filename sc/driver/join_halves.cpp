@@ -77,7 +77,11 @@ void JoinCommon(Compiler* compiler, SCShaderOutput* to, const SCShaderOutput* fi
         &SCShaderOutput::FlatPtr32, &SCShaderOutput::auxFlag2})
     most(field);
   to->hwStageMode = second->hwStageMode;
-  if (second->ScratchSize) to->ScratchWaveOffsetReg = second->ScratchWaveOffsetReg;
+  if (second->ScratchSize) {
+    to->ScratchWaveOffsetReg = second->ScratchWaveOffsetReg;
+    to->scratchName = second->scratchName, to->scratchRegs = second->scratchRegs;
+    to->scratchRegsSize = second->scratchRegsSize;
+  }
   to->codeLenInByte += second->codeLenInByte;
   SCShaderInfo::AddChecksum(to);
   AddCounts(&to->stats, second->stats);

@@ -702,25 +702,8 @@ class Simplifier {
         if (same || (isMax ? IsNeverBelow(a, b) : IsNeverBelow(b, a))) return BecomeMove(inst, 1), true;
         return (isMax ? IsNeverBelow(b, a) : IsNeverBelow(a, b)) && (BecomeMove(inst, 2), true);
       }
-      case IrCndGTFloat: case IrCndGEFloat: return SelectMagnitude(inst) || DecideComparison(inst);
       default: return DecideComparison(inst);
     }
-  }
-
-  // x > 0 ? x : -x is |x|, but for NaNs and for the zeros that get the other sign;
-  // flushed denormals compare like these.
-  bool SelectMagnitude(IRInst* inst) {
-    using namespace floatkind;
-    const IRInstOperand& x = *inst->GetOperand(1);
-    IRInstOperand opposite = *inst->GetOperand(3);
-    opposite.flags ^= IRInstOperand::Negate;
-    if (inst->HasResultModifier() || x.flags & IRInstOperand::Absolute || !SameOperand(x, *inst->GetOperand(2)) ||
-        !SameOperand(x, opposite))
-      return false;
-    const FloatKinds zeros = Zero | (flushes_ ? Denormal : 0);
-    if (KindsOf(inst, 1) & (NaN | (inst->opcode() == IrCndGEFloat ? zeros << 6 : zeros))) return false;
-    inst->operand(2).flags = IRInstOperand::Absolute;
-    return BecomeMove(inst, 2), true;
   }
 
   bool DecideComparison(IRInst* inst) {

@@ -301,7 +301,9 @@ void IRTranslator::NumberLiveIns() {
   if (stage == SCStageCS) info->numVgprs = std::max(info->numVgprs, kIdVgprs);
   if (stage != SCStageCS && stage != SCStagePS)
     info->numVgprs = std::max(info->numVgprs, compiler->targetInfo->GetInputVgprCount());
-  if (needsScratch_) info->scratchWaveOffsetSgpr = cfg->known.scratchOffset->GetDst()->reg;
+  if (!needsScratch_) return;
+  info->scratchWaveOffsetSgpr = cfg->known.scratchOffset->GetDst()->reg;
+  info->scratchRecords.PushBack(&info->scratchWaveOffsetSgpr);
 }
 
 void IRTranslator::Input(IRInst* inst) {

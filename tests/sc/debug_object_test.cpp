@@ -22,9 +22,12 @@ dcl_num_thread_per_group 64
 dcl_cb cb1[1]
 dcl_raw_uav_id(0)
 dcl_literal l0, 4, 1, 0, 0
+dcl_indexed_temp_array x0[100]
 imad r0.x, vTidInGrp0.x, l0.x, cb1[0].x
 uav_raw_load_id(0) r1.x, r0.x
 iadd r1.x, r1.x, l0.y
+mov x0[r1.x], r1.x
+mov r1.x, x0[r0.x].x
 fence_memory
 uav_raw_store_id(0) mem0.x, r0.x, r1.x
 end
@@ -48,6 +51,9 @@ end
       }
       ASSERT_GT(output.debugSize, 0u);
       EXPECT_STREQ(".sc_elf", output.debugName.ptr);
+      ASSERT_EQ(4u, output.scratchRegsSize);
+      EXPECT_STREQ("scratch_offset", output.scratchName.ptr);
+      EXPECT_EQ(output.ScratchWaveOffsetReg, *output.scratchRegs.ptr);
       const std::string file = testing::TempDir() + "debug_object." + std::to_string(getpid());
       FILE* out = fopen(file.c_str(), "wb");
       fwrite(output.debugText.ptr, 1, output.debugSize, out);
@@ -69,9 +75,10 @@ end
         ++count;
       }
       // Each new line begins where a debugger can stop, and goes on behind it. The fence has no more than that.
-      EXPECT_EQ(flags == 3 ? 9u : 0u, count) << rows;
+      EXPECT_EQ(flags == 3 ? 15u : 0u, count) << rows;
       EXPECT_EQ((count + 1) / 2, stops) << rows;
       unlink(file.c_str());
       free(output.debugText.ptr);
+      free(output.scratchRegs.ptr);
     }
 }
