@@ -248,7 +248,7 @@ class object_returned {
 
   // unary: ('*' | '&' | '++' | '--') unary | operand ('[' any* ']' | ('.' | '->') member)*
   place unary(text& t) {
-    if (t.match(tok_star)) return unary(t).target();
+    if (t.match(tok_star)) return reached(unary(t), "*");
     if (t.match(tok_amp)) {
       const place value = unary(t);
       return value.kind == object_itself ? place{pointer, value.type} : place{};
@@ -261,15 +261,20 @@ class object_returned {
     for (;;) {
       if (t.kind() == tok_lbracket) {
         t.group();
-        value = value.pointed() ? value.target() : called(value, opname_symbol_header(operator_kind_of_text("[]")));
+        value = reached(value, "[]");
       } else if (t.match(tok_arrow)) {
-        value = member(t, value.target());
+        value = member(t, value.pointed() ? value.target() : reached(value, "->").target());
       } else if (t.match(tok_dot)) {
         value = member(t, value);
       } else {
         return value;
       }
     }
+  }
+
+  // *p and p[i], for pointers and for classes with such operators.
+  place reached(const place& value, const char* op) {
+    return value.pointed() ? value.target() : called(value, opname_symbol_header(operator_kind_of_text(op)));
   }
 
   // operand: 'this' | 'nullptr' | '0' | '(' expression ')' | member

@@ -1,6 +1,6 @@
 // What returns its object or a part of it returns a reference to the memory in which that lies.
 // RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -Wf,--c++11 -O$l" %s i32[]:0,0,0,2,5,1,2,3,4 local:4 i32[]:1; done; done | FileCheck %s
-// CHECK-COUNT-4: i32[]:9,8,15,430,34,10,2,4,9
+// CHECK-COUNT-4: i32[]:9,8,15,430,34,10,7,4,9
 struct P {
   int x;
   P &add(const P &o) { x += o.x; return *this; }
@@ -60,6 +60,11 @@ struct Table {
   Row rows[2];
   Row &operator[](int i) { return rows[i]; }
   int &at(int i, int j) { return (*this)[i][j]; }
+  Row *operator->() { return rows; }
+};
+struct Holder {
+  Table table;
+  int &second() { return table->v[1]; }
 };
 
 kernel void k(global int *o, local P *l, global Box<int> *g) {
@@ -82,4 +87,5 @@ kernel void k(global int *o, local P *l, global Box<int> *g) {
   table->rows[0].other(i) += 1;
   (*table)[1].largest() = 4;
   table->rows[1].end()[-1] += i;
+  ((global Holder *)table)->second() = 7;
 }
