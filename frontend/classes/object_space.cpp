@@ -7,7 +7,6 @@
 #include "frontend/classes/constructor.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/classes/state.h"
-#include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
 #include "frontend/declarations/pack_alignment.h"
@@ -132,31 +131,20 @@ const cached_token* end_of_inner_body(const cached_token* t) {
   return end ? end : t;
 }
 
-// Whether all that a function returns lies in its object, wherever that is:
-//
-//     S &add(int n) { a += n; return *this; }       int &operator[](int i) { return v[i]; }       int *end() { return v + 3; }
+// Whether all that a function returns is a reference or pointer to its object, wherever that lies.
 class object_returned {
  public:
   bool by(const il_routine* routine) {
-    for (const auto& [known, result] : asked_)
-      if (known == routine) return result;
-    const size_t number = asked_.size();
-    asked_.push_back({routine, true});                     // of functions that call each other, what else they return tells
-    const bool result = is_in_object(routine);
-    return asked_[number].second = result;
-  }
-
- private:
-  bool is_in_object(const il_routine* routine) {
     const il_type& type = *skip_typerefs(routine->type);
     const il_type* result = skip_typerefs(type.return_type);
     if (result->kind != tk_pointer || address_space_of(type_qualifiers(result->pointed_type, false))) return false;
     const il_type *own = type.routine_supplement->this_class, *object = skip_typerefs(result->pointed_type);
-    if (!own) return false;
-    const bool is_whole = object == own || find_base_class(own, object);
-    if (routine->is_compiler_generated) return is_whole && routine->special_kind == sfk_operator;
+    if (!own || (object != own && !find_base_class(own, object))) return false;
+    if (routine->is_compiler_generated) return routine->special_kind == sfk_operator;
     const cached_token* body = body_of(routine);
-    if (!body) return is_whole && result->is_reference;  // it comes later: S &S::add(int n) { ...; return *this; }
+    if (!body) return result->is_reference;              // it comes later: S &S::add(int n) { ...; return *this; }
+    if (std::find(asked_.begin(), asked_.end(), routine) != asked_.end()) return true;             // what else it returns tells
+    asked_.push_back(routine);
     bool is_found = false;
     for (const cached_token* t = body; t; t = t->next) {
       t = end_of_inner_body(t);
@@ -164,190 +152,44 @@ class object_returned {
       const cached_token* value = t->next;
       for (; t && t->kind != tok_semicolon; t = t->next)
         if (opens_bracket(t->kind) && !(t = closing_bracket(t))) return false;
-      if (!t) return false;
-      const place found = expression({value, t, routine, own, body});
-      const bool is_null = found.kind == null_pointer && !result->is_reference;
-      if (!is_null && (result->is_reference ? found.kind != object_itself : !found.pointed())) return false;
-      is_found |= !is_null;
+      if (!t || !is_object(value, t, own, result->is_reference)) return false;
+      is_found = true;
     }
     return is_found;
   }
 
-  // What the text of an expression leads to: the function's object or a part of it, or a pointer there.
-  enum place_kind { elsewhere, null_pointer, pointer, object_itself };
-  struct place {
-    place_kind kind = elsewhere;
-    const il_type* type = nullptr;       // of the object
-
-    const il_type* pointed() const {     // an array is a pointer to its first element, too
-      if (kind == pointer) return type;
-      return kind == object_itself && type->kind == tk_array ? skip_typerefs(type->element_type) : nullptr;
+ private:
+  // "*this", an assignment to it, what an own function returns, and the last of several expressions; for pointers,
+  // "this".
+  bool is_object(const cached_token* t, const cached_token* end, const il_type* own, bool is_reference) {
+    for (const cached_token* u = t; u && u != end; u = u->next) {
+      if (u->kind == tok_comma) t = u->next;
+      if (opens_bracket(u->kind) && !(u = closing_bracket(u))) return false;
     }
-    place target() const { return pointed() ? place{object_itself, pointed()} : place{}; }
-  };
-
-  struct text {
-    const cached_token *next, *end;
-    const il_routine* routine;           // whose body it stands in
-    const il_type* own;                  // its class
-    const cached_token* body;
-
-    token_kind kind() const { return next != end ? next->kind : tok_end_of_source; }
-    bool match(token_kind k) { return kind() == k && (next = next->next, true); }
-    text part(const cached_token* first, const cached_token* last) const { return {first, last, routine, own, body}; }
-    text group() {                       // at "(" or "[": what stands in it
-      const cached_token *open = next, *close = closing_bracket(open);
-      next = close->next;
-      return part(open->next, close);
+    const auto is_whole = [&](const cached_token* rest) {
+      return rest == end || (is_reference && rest && rest->kind >= tok_assign && rest->kind <= tok_bar_assign);
+    };
+    if (!t || t == end) return false;
+    if (t->kind == tok_lparen) {
+      const cached_token* close = closing_bracket(t);
+      return close && is_whole(close->next) && is_object(t->next, close, own, is_reference);
     }
-  };
-
-  // expression: assignment (',' assignment)*
-  place expression(text&& t) {
-    place value = assignment(t);
-    while (t.match(tok_comma)) value = assignment(t);
-    return t.next == t.end ? value : place{};
-  }
-
-  // assignment: unary (('+' | '-') any*)? ('?' any* ':' assignment | '=' assignment)?
-  place assignment(text& t) {
-    place value = unary(t);
-    if (value.pointed() && (t.kind() == tok_plus || t.kind() == tok_minus)) value = {pointer, value.pointed()};
-    else if (!ends_operand(t.kind())) value = {};
-    while (!ends_operand(t.kind())) {
-      if (opens_bracket(t.kind())) t.group();
-      else t.next = t.next->next;
+    if (t->kind == tok_identifier && t->next->kind == tok_lparen) {
+      const cached_token* close = closing_bracket(t->next);
+      return close && close->next == end && is_returned_by_all(own_class_member(own, t->locator.header));
     }
-    if (t.kind() == tok_question) return choice(t);
-    if (t.kind() < tok_assign || t.kind() > tok_bar_assign) return value;
-    t.next = t.next->next;                                 // it gives what stands in front
-    assignment(t);
-    return value;
+    if (is_reference && t->kind != tok_star) return false;
+    if (is_reference) t = t->next;
+    return t->kind == tok_this && is_whole(t->next);
   }
 
-  static bool ends_operand(token_kind k) {
-    return k == tok_end_of_source || k == tok_comma || k == tok_question || (k >= tok_assign && k <= tok_bar_assign);
+  bool is_returned_by_all(const symbol* functions) {
+    for (const symbol* s : overloads_of(functions))
+      if (s->kind != sk_member_function || !by(s->routine)) return false;
+    return functions;
   }
 
-  place choice(text& t) {
-    const cached_token* first = t.next->next;
-    for (int open = 0; t.next != t.end; t.next = t.next->next) {
-      if (opens_bracket(t.kind())) t.next = closing_bracket(t.next);
-      open += (t.kind() == tok_question) - (t.kind() == tok_colon);
-      if (!open) break;
-    }
-    const place yes = expression(t.part(first, t.next));
-    if (!t.match(tok_colon)) return {};
-    const place no = assignment(t);
-    if (yes.kind == null_pointer || no.kind == null_pointer) {
-      const place& other = yes.kind == null_pointer ? no : yes;
-      return other.pointed() ? place{pointer, other.pointed()} : other.kind == null_pointer ? other : place{};
-    }
-    return yes.kind == no.kind ? yes : place{};
-  }
-
-  // unary: ('*' | '&' | '++' | '--') unary | operand ('[' any* ']' | ('.' | '->') member)*
-  place unary(text& t) {
-    if (t.match(tok_star)) return reached(unary(t), "*");
-    if (t.match(tok_amp)) {
-      const place value = unary(t);
-      return value.kind == object_itself ? place{pointer, value.type} : place{};
-    }
-    if (t.match(tok_incr) || t.match(tok_decr)) {
-      const place value = unary(t);
-      return value.kind == object_itself ? value : place{};
-    }
-    place value = operand(t);
-    for (;;) {
-      if (t.kind() == tok_lbracket) {
-        t.group();
-        value = reached(value, "[]");
-      } else if (t.match(tok_arrow)) {
-        value = member(t, value.pointed() ? value.target() : reached(value, "->").target());
-      } else if (t.match(tok_dot)) {
-        value = member(t, value);
-      } else {
-        return value;
-      }
-    }
-  }
-
-  // *p and p[i], for pointers and for classes with such operators.
-  place reached(const place& value, const char* op) {
-    return value.pointed() ? value.target() : called(value, opname_symbol_header(operator_kind_of_text(op)));
-  }
-
-  // operand: 'this' | 'nullptr' | '0' | '(' expression ')' | member
-  place operand(text& t) {
-    if (t.match(tok_this)) return {pointer, t.own};
-    if (t.match(tok_nullptr)) return {null_pointer};
-    if (t.kind() == tok_lparen) return expression(t.group());
-    if (t.kind() == tok_identifier) return is_of_function(t) ? place{} : member(t, {object_itself, t.own});
-    const il_constant* constant = t.kind() == tok_int_constant ? &t.next->constant->constant : nullptr;
-    return constant && !constant->integer_value && t.match(tok_int_constant) ? place{null_pointer} : place{};
-  }
-
-  // Is a name a parameter's, or one that the body declares: "T x", "T *x", "T<int> x;"?
-  static bool is_of_function(const text& t) {
-    const symbol_header* name = t.next->locator.header;
-    for (const il_param_type* p = skip_typerefs(t.routine->type)->routine_supplement->param_types; p; p = p->next)
-      if (p->name == name->name) return true;
-    token_kind last = tok_error, last_but_one = tok_error;
-    for (const cached_token* u = t.body; u != t.next; u = u->next) {
-      const token_kind type = last == tok_star || last == tok_amp ? last_but_one : last, next = u->next->kind;
-      const bool is_declared = type == tok_identifier || begins_type(type) ||
-                               (type == tok_gt && (next == tok_assign || next == tok_semicolon || next == tok_lparen));
-      if (is_declared && u->kind == tok_identifier && u->locator.header == name) return true;
-      last_but_one = last;
-      last = u->kind;
-    }
-    return false;
-  }
-
-  // member: (identifier '::')? identifier ('(' any* ')')?
-  place member(text& t, const place& object) {
-    if (object.kind != object_itself || !is_class_type(object.type) || t.kind() != tok_identifier) return {};
-    const il_type* in = object.type;
-    const symbol_header* name = t.next->locator.header;
-    t.next = t.next->next;
-    if (t.match(tok_colon_colon)) {
-      in = class_named(in, name);
-      if (!in || t.kind() != tok_identifier) return {};
-      name = t.next->locator.header;
-      t.next = t.next->next;
-    }
-    if (t.kind() == tok_lparen) return t.group(), called({object_itself, in}, name);
-    const symbol* s = member_named(in, name);
-    if (!s || s->kind != sk_field || is_reference_type(s->field->type)) return {};
-    return {object_itself, skip_typerefs(s->field->type)};
-  }
-
-  // Where what a member function returns lies.
-  place called(const place& object, const symbol_header* name) {
-    if (object.kind != object_itself || !is_class_type(object.type)) return {};
-    const il_type* result = nullptr;
-    for (const symbol* s : overloads_of(member_named(object.type, name))) {
-      if (s->kind != sk_member_function || !by(s->routine)) return {};
-      result = skip_typerefs(skip_typerefs(s->routine->type)->return_type);
-    }
-    return result ? place{result->is_reference ? object_itself : pointer, skip_typerefs(result->pointed_type)} : place{};
-  }
-
-  static const symbol* member_named(const il_type* object, const symbol_header* name) {
-    const symbol* found = own_class_member(object, name);
-    for (const il_base_class* b = object->class_supplement->base_classes; b && !found; b = b->next)
-      found = own_class_member(b->type, name);
-    return found;
-  }
-
-  static const il_type* class_named(const il_type* own, const symbol_header* name) {
-    if (own->symbol->header == name) return own;
-    const il_base_class* b = own->class_supplement->base_classes;
-    while (b && b->type->symbol->header != name) b = b->next;
-    return b ? b->type : nullptr;
-  }
-
-  std::vector<std::pair<const il_routine*, bool>> asked_;
+  std::vector<const il_routine*> asked_;
 };
 
 il_routine* make_copy(il_routine* routine, address_space_code space) {
