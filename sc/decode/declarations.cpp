@@ -146,8 +146,12 @@ void ExpansionInfo::DeclareMemory(const ILOperand& operand) {
   if (uint32_t(number) >= kMostArrays) compiler->FatalError(SCFatalProgram);
   const uint32_t size = operand.offset();
   if (operand.type == reg::x) {
-    if (uint32_t(number) < cfg->tempIndexUsed.size() && cfg->tempIndexUsed[number]) return;
     if (size > 1 << 20) compiler->FatalError(SCFatalProgram);
+    if (uint32_t(number) < cfg->tempIndexUsed.size() && cfg->tempIndexUsed[number]) {
+      uint32_t& known = cfg->tempIndexSizes[number];       // the largest that is declared
+      known = std::max(known, size);
+      return;
+    }
     cfg->MarkTempIndex(number);
     cfg->tempIndexSizes[number] = size;
   } else if (operand.type == reg::cbr) {                // a range of constant buffers: the client has it
