@@ -116,7 +116,7 @@ static il_expr_node* object_of_value(il_expr_node* node) {
     node->type = field_type_with_object_qualifiers(node->operands->next->field, own_qualifiers(object));
   } else if (opt.gnu_c_mode && (node->op == eok_comma || node->op == eok_question)) {
     for (il_expr_node** part = &node->operands->next; *part; part = &(*part)->next) {
-      il_expr_node *object = object_of_value(*part), *next = (*part)->next;
+      il_expr_node *next = (*part)->next, *object = object_of_value(*part);
       if (!object || is_bit_field_selection(object)) return nullptr;
       *part = make_address_of_operation(object);
       (*part)->next = next;

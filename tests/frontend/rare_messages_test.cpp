@@ -1095,7 +1095,7 @@ TEST(RareMessages, ConstantsAndCastsByDialect) {
 TEST(RareMessages, WhatCastsAndBitFieldsGive) {
   const char *assigned = "void f(int i, char c, float x, int *p, const int k) {\n(unsigned)i = 1;\n(char)i = 1;\n(float)x = 1;\n"
                          "(char *)p += 4;\n(unsigned)k = 1; }",
-             *chosen = "void f(int i, int *a, int b) { (i ? *a : b) = 1; (i++, a[1]) = 2; }",
+             *chosen = "void f(int i, int *a, int b) { (i ? *a : b) = 1; (i++, a[1]) = 2; (i ? (i++, b) : b) = 3; }",
              *promoted = "struct S { unsigned long long a : 10, b : 40, c : 64; } s; int f(int); char f(unsigned long long);\n"
                          "char a[sizeof(f(s.a + 1)) == 4 ? 1 : -1];",
              *longer = "struct S { unsigned long long a : 40; } s;\n"
@@ -1107,7 +1107,7 @@ TEST(RareMessages, WhatCastsAndBitFieldsGive) {
       {"", chosen, {"--gnu_version=30300"}},
       {"", "struct S { int a; } *f(int i, struct S s, struct S t) { (i++, s) = t; return &(i ? s : t); }",
        {"--gnu_version=30300"}},
-      {"1:139 1:139", chosen},
+      {"1:139 1:139 1:139", chosen},
       {"", longer, {"--gnu_version=40000"}},
       {"2:94", longer},
       {"", "char a[sizeof (int[]){1, 2, 3} / sizeof (int[]){1, 2, 3}[0] == 3 ? 1 : -1]; struct S { int i, t[3]; };\n"
