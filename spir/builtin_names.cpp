@@ -89,9 +89,9 @@ std::string libraryName(const LibFuncDescriptor& builtin, StringRef baseName, Ar
   std::string name = builtin.mangle({});
   if (baseName == "work_group_broadcast")  // a type for each dimension
     for (size_t i = 2; i < parameters.size(); ++i) name += name.substr(name.rfind('_'));
-  if (baseName.startswith("async_work_group") &&
-      (parameters[0].qualifiers == kRegion || parameters[1].qualifiers == kRegion))
-    name.insert(name.rfind('_') + 2, 1, "pgclr"[parameters[1].qualifiers - 1]);  // "_gri8": from region memory
+  const auto spaceOf = [&](size_t i) { return i < parameters.size() ? parameters[i].qualifiers : 0; };
+  if (baseName.startswith("async_work_group") && spaceOf(1) && (spaceOf(0) == kRegion || spaceOf(1) == kRegion))
+    name.insert(name.rfind('_') + 2, 1, "pgclr"[spaceOf(1) - 1]);  // "_gri8": from region memory
   return name;
 }
 
