@@ -57,21 +57,29 @@ const Operation* operationOf(StringRef name, bool& isUnsigned) {
   return nullptr;
 }
 
+// Modules that we didn't make may declare the functions with any types.
+bool canBeAtomic(const Type* type) {
+  const unsigned bits = type->isIntegerTy() || type->isFloatingPointTy() ? type->getPrimitiveSizeInBits() : 0;
+  return bits >= 8 && bits <= 64 && isPowerOf2_32(bits);
+}
+
+// Null: the call stays.
 Value* lower(CallInst& call, const Operation& operation, bool isUnsigned) {
+  const auto isOfResultsType = [&](const Use& argument) { return argument->getType() == call.getType(); };
+  if (call.arg_size() != operation.operands || !canBeAtomic(call.getType()) ||
+      !call.getArgOperand(0)->getType()->isPointerTy() || !all_of(drop_begin(call.args()), isOfResultsType))
+    return nullptr;
   IRBuilder<> builder(&call);
   const AtomicOrdering ordering = orderingOfOption();
+  Type* const type = builder.getIntNTy(call.getType()->getPrimitiveSizeInBits());  // a float is exchanged as an integer
   Value* pointer = call.getArgOperand(0);
+  pointer = builder.CreateBitCast(pointer, type->getPointerTo(pointer->getType()->getPointerAddressSpace()));
   if (operation.operation == kCompareExchange)
     return builder.CreateExtractValue(
         builder.CreateAtomicCmpXchg(pointer, call.getArgOperand(1), call.getArgOperand(2), MaybeAlign(), ordering,
                                     AtomicCmpXchgInst::getStrongestFailureOrdering(ordering)),
         0);
-  Value* value = operation.operands == 1 ? ConstantInt::get(call.getType(), 1) : call.getArgOperand(1);
-  if (!value->getType()->isIntegerTy()) {  // a float is exchanged as an integer of its size
-    Type* integer = builder.getIntNTy(value->getType()->getPrimitiveSizeInBits());
-    value = builder.CreateBitCast(value, integer);
-    pointer = builder.CreateBitCast(pointer, integer->getPointerTo(pointer->getType()->getPointerAddressSpace()));
-  }
+  Value* value = operation.operands == 1 ? ConstantInt::get(type, 1) : builder.CreateBitCast(call.getArgOperand(1), type);
   const Op op = isUnsigned ? operation.unsignedOperation : operation.operation;
   return builder.CreateBitCast(builder.CreateAtomicRMW(op, pointer, value, MaybeAlign(), ordering), call.getType());
 }
@@ -184,25 +192,31 @@ Value* AtomicBuilder::build(StringRef name) {
   isOfFrontEnd = name.consume_front("__");
   const bool isUnsigned = isOfFrontEnd && name.rsplit('_').second.contains('u');
   if (!name.startswith("atomic_") || !argument(0) || !argument(0)->getType()->isPointerTy()) return nullptr;
-  const auto hasValue = [&](unsigned index) { return argument(index) && !argument(index)->getType()->isPointerTy(); };
-  if (name.startswith("atomic_load")) return readOrder(1) ? load() : nullptr;
-  if (name.startswith("atomic_store")) return hasValue(1) && readOrder(2) ? store(argument(1)) : nullptr;
-  if (name.startswith("atomic_flag_clear")) return readOrder(1) ? store(builder.getInt32(0)) : nullptr;
+  const Type* const result = call.getType();
+  const auto hasValue = [&](unsigned index) { return argument(index) && canBeAtomic(argument(index)->getType()); };
+  if (name.startswith("atomic_load")) return canBeAtomic(result) && readOrder(1) ? load() : nullptr;
+  if (name.startswith("atomic_store"))
+    return result->isVoidTy() && hasValue(1) && readOrder(2) ? store(argument(1)) : nullptr;
+  if (name.startswith("atomic_flag_clear"))
+    return result->isVoidTy() && readOrder(1) ? store(builder.getInt32(0)) : nullptr;
   if (name.startswith("atomic_init"))
-    return hasValue(1) ? builder.CreateStore(argument(1), pointerFor(argument(1)->getType()), true) : nullptr;
+    return result->isVoidTy() && hasValue(1) ? builder.CreateStore(argument(1), pointerFor(argument(1)->getType()), true) : nullptr;
   if (name.startswith("atomic_compare_exchange_")) {
     scopeIndex = 5;
-    return hasValue(2) && argument(1)->getType()->isPointerTy() && readOrder(3) ? compareExchange() : nullptr;
+    return result->isIntegerTy() && hasValue(2) && argument(1)->getType()->isPointerTy() && readOrder(3)
+               ? compareExchange()
+               : nullptr;
   }
   for (const auto& [fetchName, operation] : kFetches) {
     if (!name.startswith(fetchName)) continue;
     const bool isFlag = fetchName == "atomic_flag_test_and_set";
-    if (isFlag) return readOrder(1) ? fetch(operation, builder.getInt32(1)) : nullptr;
+    if (isFlag) return result->isIntegerTy() && readOrder(1) ? fetch(operation, builder.getInt32(1)) : nullptr;
     const Op op = !isUnsigned            ? operation
                   : operation == Op::Max ? Op::UMax
                   : operation == Op::Min ? Op::UMin
                                          : operation;
-    return hasValue(1) && readOrder(2) ? fetch(op, argument(1)) : nullptr;
+    const bool isRight = hasValue(1) && (result->isIntegerTy() || result == argument(1)->getType());
+    return isRight && readOrder(2) ? fetch(op, argument(1)) : nullptr;
   }
   return nullptr;
 }
@@ -221,9 +235,7 @@ bool lowerAtomics(Module& module) {
       if (!callee || !callee->isDeclaration()) continue;
       bool isUnsigned = false;
       const Operation* operation = operationOf(callee->getName(), isUnsigned);
-      Value* value = !operation                                ? AtomicBuilder(*call).build(callee->getName())
-                     : call->arg_size() == operation->operands ? lower(*call, *operation, isUnsigned)
-                                                               : nullptr;
+      Value* value = operation ? lower(*call, *operation, isUnsigned) : AtomicBuilder(*call).build(callee->getName());
       if (!value) continue;
       if (!call->getType()->isVoidTy()) call->replaceAllUsesWith(value);
       call->eraseFromParent();

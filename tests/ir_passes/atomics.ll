@@ -12,6 +12,8 @@ declare float @atomic_exchange_explicit(float*, float, i32)
 declare i32 @atomic_load_explicit(i32 addrspace(3)*, i32)
 declare i1 @atomic_flag_test_and_set(i32*)
 declare i32 @atomic_fetch_xor_explicit(i32*, i32, i32)
+declare void @atomic_fetch_xor_pair(i32*, <2 x i32>)
+declare void @__atomic_xor_gi32(i32*, i32)
 ; GPU: call i32 @atomic_load(
 define void @k(i32* %p, float* %f) {
 ; CHECK: load atomic volatile i32, i32* %p seq_cst, align 4, !mem.scope ![[DEVICE:[0-9]+]]
@@ -42,6 +44,11 @@ define i32 @local(i32 addrspace(3)* %p, i32* %q, i32 %order) {
   %y = call i1 @atomic_flag_test_and_set(i32* %q)
 ; CHECK: call i32 @atomic_fetch_xor_explicit
   %z = call i32 @atomic_fetch_xor_explicit(i32* %q, i32 1, i32 %order)
+; What isn't declared as an atomic function stays a call.
+; CHECK-NEXT: call void @atomic_fetch_xor_pair(
+  call void @atomic_fetch_xor_pair(i32* %q, <2 x i32> zeroinitializer)
+; CHECK-NEXT: call void @__atomic_xor_gi32(
+  call void @__atomic_xor_gi32(i32* %q, i32 1)
   ret i32 %x
 }
 ; CHECK-DAG: ![[DEVICE]] = !{i32 4}
