@@ -205,6 +205,24 @@ scope_kind scope_of_pack(const symbol_header* name) {
   return sck_file;
 }
 
+// template <class... T> using P = A<T...>;    In f(P<U...>) T has one element, which stands for all of U.
+bool is_expansion(const symbol_header* pack, uint32_t index) {
+  for (int32_t depth = scopes.scope_depth; depth > scopes.instantiation_context; --depth) {
+    const scope_stack_entry& scope = scopes.stack[depth];
+    if (!scope.template_params) continue;
+    bool is_found = false, is_expansion = false;
+    const auto look = [&](const template_param& param, template_args element, template_args end) {
+      if (param.name.header != pack) return;
+      for (uint32_t i = 0; element != end && i < index; ++i) element = element->next;
+      is_found = true;
+      is_expansion = element != end && element->is_pack_expansion;
+    };
+    for_each_parameter(*scope.template_params, scope.template_args, look);
+    if (is_found) return is_expansion;
+  }
+  return false;
+}
+
 // The tokens of one element of a list.
 class list_element {
  public:
@@ -245,8 +263,11 @@ class list_element {
 
   // The element `index` of the expansion.
   void append_to(token_cache& result, uint32_t index) const {
+    const bool stays_expansion = in_pattern() && std::any_of(names_.begin(), names_.end(), [&](size_t i) {
+      return fe::is_expansion(tokens_[i]->locator.header, index);
+    });
     for (size_t i = 0; i < tokens_.size(); ++i) {
-      if (i == ellipsis_) continue;
+      if (i == ellipsis_ && !stays_expansion) continue;
       token_cache one{tokens_[i], tokens_[i]};
       cached_token* next = std::exchange(tokens_[i]->next, nullptr);
       token_cache copy = copy_of_token_cache(one);

@@ -1,6 +1,7 @@
-// Member templates that expand a pack of the class around them beside their own one, and conversions defined outside.
-// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0 -Wf,--c++11" %s i32[12]:0 | FileCheck %s
-// CHECK: i32[]:2,2,2,4,21,32,42,2,2,2,7,1
+// Member templates that expand a pack of the class around them beside their own one; conversions defined outside; aliases
+// that get a whole pack where templates are deduced.
+// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0 -Wf,--c++11" %s i32[17]:0 | FileCheck %s
+// CHECK: i32[]:2,2,2,4,21,32,42,2,2,2,7,1,2,1,12,0,7
 template <class... T> struct List { typedef int type; };
 template <class T> struct Same { typedef T type; };
 template <int... n> struct Numbers { };
@@ -24,6 +25,15 @@ template <class T> struct Converts { template <class U> operator U(); template <
 template <class T> template <class U> Converts<T>::operator U() { return U(7); }
 template <class T> template <class U> Converts<T>::operator U *() { return 0; }
 
+template <class... T> using Alias = List<int, T...>;
+template <class R, class... P> using Function = R (*)(P...);
+template <class... T> int aliased(Alias<T...>) { return sizeof...(T); }
+template <class... T> int pointers(Alias<T *...>) { return sizeof...(T); }
+template <class R, class... P> int call(Function<R, P...> f, P... p) { return f(p...); }
+template <class T> struct Count { enum { n = 0 }; };
+template <class... T> struct Count<Alias<T...>> { enum { n = 10 + sizeof...(T) }; };
+int sum(int a, int b) { return a + b; }
+
 int of_char(char), of_short(short);
 extern "C" void test(int *o) {
   Types<int, int> t;
@@ -35,6 +45,8 @@ extern "C" void test(int *o) {
   const int all[] = {t.pairs(c, s), t.functions(of_char, of_short), t.in_list(List<List<int, char>, List<int, short>>()),
                      none.known(1, 2), Types<int>().outside(c), t.outside(c, s) + 10, t.outside(&c, &s),
                      Values<1, 2>::pairs(Numbers<1, 5>(), Numbers<2, 6>()), Values<1, 2>::bounds<2, -1>(three, one),
-                     Templates<Same, Same>::pairs(Same<int>(), Same<char>()), (char)converts, (char *)converts == 0};
-  for (int i = 0; i < 12; ++i) o[i] = all[i];
+                     Templates<Same, Same>::pairs(Same<int>(), Same<char>()), (char)converts, (char *)converts == 0,
+                     aliased(List<int, char, short>()), pointers(List<int, char *>()), Count<List<int, char, char>>::n,
+                     Count<List<char, int>>::n, call(sum, 3, 4)};
+  for (int i = 0; i < 17; ++i) o[i] = all[i];
 }
