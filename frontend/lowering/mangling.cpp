@@ -23,6 +23,7 @@
 #include "frontend/opencl/opencl_type.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/pattern_tree.h"
+#include "frontend/templates/template_info.h"
 #include "frontend/types/float_value.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
@@ -433,6 +434,7 @@ void mangler::unnamed_type(const il_type* type) {
 void mangler::number(size_t n) { text_ += (n ? std::to_string(n - 1) : "") + '_'; }
 
 void mangler::template_parameter(uint32_t position) {
+  if (position == kUnknownPosition) return void(text_ += "_SUBSTPACK_");      // of the class around, beside an own pack
   text_ += 'T';
   number(position);
 }
