@@ -447,9 +447,14 @@ class name_reader {
     for (symbol* s : {header->symbols, header->inactive_symbols})
       for (; s; s = s->next_homonym)
         if (s->kind == sk_constant && (s->constant->type == enumeration_ || is_enumerator_type(s->constant->type) ||
-                                       s->constant->kind == ck_error))           // its value was wrong
+                                       (s->constant->kind == ck_error && is_own(s->constant))))       // a wrong value
           return s;
     return nullptr;
+  }
+  bool is_own(const il_constant* enumerator) const {
+    const il_constant* own = enumeration_->enumerators;
+    while (own && own != enumerator) own = own->next;
+    return own;
   }
   bool is_enumerator_type(const il_type* type) const {
     return type->kind == tk_integer && !type->is_enum && type->enum_type == enumeration_;

@@ -38,6 +38,7 @@ TEST(CPlusPlus, Enumerations) {
       {R"(enum A { a = 1ULL << 40 }; enum B { b = 1ULL << 63 }; char t[-a < 0 && -b > 0 ? 1 : -1];)", ""},
       {R"(enum C { r, g, b }; enum D { d = (enum C)-1, e }; typedef char t[sizeof(D) == 8 && e == 0x100000000 ? 1 : -1];)", ""},
       {"int v; enum class E { a = v, b }; int i = (int)E::b;", "1:28"},
+      {"enum class C { size = 7 }; template <class T> struct A { enum { size = sizeof(T) }; };\nchar t[int(C::size) - 8];", "2:94"},
       {R"(struct A { enum class K : short { a }; K k; }; A::K f() { return A::K::a; }
           namespace N { enum class Z { z }; } N::Z z = N::Z::z;)",
        ""},
