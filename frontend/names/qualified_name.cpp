@@ -665,6 +665,7 @@ void join_member_name(const il_type* class_type) {
       lex.curr_token_locator = name;
       return;
     }
+    if (name.symbol && !named && !is_type_name_kind(underlying_symbol(name.symbol)->kind)) return;       // x.size < 3
   }
   join_name_tokens(const_cast<il_type*>(class_type));
 }

@@ -12,7 +12,7 @@ namespace fe {
 
 // 1 < 2 opens no list of arguments, but n < 2 may.
 static bool may_open_list(token_kind token, const cached_token* before) {
-  return token == tok_lt && opens_template_arguments(before, true);
+  return token == tok_lt && opens_template_arguments(before, tok_template);
 }
 
 // How many "<" are open behind these tokens, if `open` were before them?

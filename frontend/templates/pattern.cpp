@@ -17,6 +17,7 @@
 #include "frontend/templates/pack.h"
 #include "frontend/templates/pattern_tree.h"
 #include "frontend/templates/state.h"
+#include "frontend/templates/template_id.h"
 #include "frontend/types/type_size.h"
 #include "frontend/types/type_test.h"
 #include "frontend/types/type_walk.h"
@@ -212,12 +213,37 @@ il_constant* constant_of(const token_cache& tokens, const expression_text& text)
 
 } // namespace
 
-bool opens_template_arguments(const cached_token* before, bool behind_template) {
-  if (!before) return false;
-  switch (before->kind) {
+// x.size < 3: no class has a template called size, though there may be another one.
+static bool names_member_template(const symbol_header* name) {
+  bool is_value = false, is_class = false;
+  for (symbol* first : {name->symbols, name->inactive_symbols})
+    for (symbol* s = first; s; s = s->next_homonym) {
+      const symbol* named = template_named(s);
+      if (named && named->kind == sk_function_template && named->is_class_member) return true;
+      is_class |= named && named->kind == sk_class_template;               // x.Base<int>::f()
+      is_value |= !named && s->is_class_member && !is_type_name_kind(s->kind);
+    }
+  return is_class && !is_value;
+}
+
+// a < 3: a member or variable, though something else called a is a template.
+static bool hides_template(const cached_token* name) {
+  const symbol* s = visible_symbol(name->locator.header);
+  return s && (s->kind == sk_static_data_member || s->kind == sk_constant || s->kind == sk_variable ||
+               s->kind == sk_parameter || s->kind == sk_field);
+}
+
+bool opens_template_arguments(const cached_token* name, token_kind qualifier) {
+  if (!name) return false;
+  switch (name->kind) {
     case tok_static_cast: case tok_const_cast: case tok_reinterpret_cast: case tok_dynamic_cast: return true;
-    default: return before->variant == ctv_identifier && (behind_template || before->locator.header->names_template);
+    default: break;
   }
+  if (name->variant != ctv_identifier) return false;
+  if (qualifier == tok_template) return true;
+  if (!name->locator.header->names_template) return false;
+  if (qualifier == tok_dot || qualifier == tok_arrow) return names_member_template(name->locator.header);
+  return qualifier == tok_colon_colon || !hides_template(name);
 }
 
 bool in_pattern() { return templates.pattern_depth > 0; }
@@ -232,13 +258,6 @@ static bool names_value(const symbol_header* name) {
     for (; s; s = s->next_homonym)
       if (s->kind == sk_static_data_member || s->kind == sk_constant) return true;
   return false;
-}
-
-// a < 3: a member or variable, though something else called a is a template.
-static bool hides_template(const cached_token* name) {
-  const symbol* s = name->variant == ctv_identifier ? visible_symbol(name->locator.header) : nullptr;
-  return s && (s->kind == sk_static_data_member || s->kind == sk_constant || s->kind == sk_variable ||
-               s->kind == sk_parameter || s->kind == sk_field);
 }
 
 // A<8 >> 2> in older C++, at ">>", which is a shift wherever it has operands. A<B<T>> misses a space.
@@ -265,7 +284,7 @@ static bool is_shift(const cached_token* before) {
 // tokens-with-template-ids: token*
 void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& end) {
   uint32_t nesting = 0;                // of lists of arguments
-  const cached_token *template_keyword = nullptr, *member_of_instance = nullptr;       // what stands in front of a name
+  const cached_token* member_of_instance = nullptr;        // what stands in front of a name
   const cached_token* operator_name = nullptr;           // its last token, "-" of operator-<int>
   const cached_token* qualifier = nullptr;               // the last "::", ".", "->" or "template"
   while (lex.curr_token != tok_end_of_source && lex.curr_token != tok_semicolon) {
@@ -281,10 +300,8 @@ void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& e
       if (token == tok_gt && nesting) --nesting;
       const auto opens_arguments = [&, name = tokens.last] {               // or is "<" an operator?
         if (member_of_instance && member_of_instance->next == name && names_value(name->locator.header)) return false;
-        const bool is_qualified = qualifier && qualifier->next == name;
-        if (name && !is_qualified && hides_template(name)) return false;
         if (operator_name && operator_name == name) return true;
-        return opens_template_arguments(name, template_keyword && template_keyword->next == name);
+        return opens_template_arguments(name, qualifier && qualifier->next == name ? qualifier->kind : tok_error);
       };
       if (token == tok_lt && opens_arguments()) ++nesting;
     }
@@ -295,7 +312,6 @@ void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& e
     if (lex.curr_token == tok_end_of_source) return;
     cache_curr_token(tokens);
     if (names_operator && tokens.last->variant != ctv_identifier) operator_name = tokens.last;
-    if (token == tok_template) template_keyword = tokens.last;
     if (is_behind_instance) member_of_instance = tokens.last;
     if (is_qualifier) qualifier = tokens.last;
     get_token();
@@ -471,7 +487,7 @@ il_type* scan_pattern_class_of_member() {
   if (lex.curr_token == tok_colon_colon) take();
   while (lex.curr_token == tok_identifier) {
     take();
-    if (lex.curr_token == tok_lt && opens_template_arguments(tokens.last)) {
+    if (lex.curr_token == tok_lt && opens_template_arguments(tokens.last, tok_colon_colon)) {
       cache_template_argument_list(tokens);
       take();
     }
