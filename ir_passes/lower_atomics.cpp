@@ -79,7 +79,8 @@ Value* lower(CallInst& call, const Operation& operation, bool isUnsigned) {
         builder.CreateAtomicCmpXchg(pointer, call.getArgOperand(1), call.getArgOperand(2), MaybeAlign(), ordering,
                                     AtomicCmpXchgInst::getStrongestFailureOrdering(ordering)),
         0);
-  Value* value = operation.operands == 1 ? ConstantInt::get(type, 1) : builder.CreateBitCast(call.getArgOperand(1), type);
+  Value* value =
+      operation.operands == 1 ? ConstantInt::get(type, 1) : builder.CreateBitCast(call.getArgOperand(1), type);
   const Op op = isUnsigned ? operation.unsignedOperation : operation.operation;
   return builder.CreateBitCast(builder.CreateAtomicRMW(op, pointer, value, MaybeAlign(), ordering), call.getType());
 }
@@ -200,7 +201,9 @@ Value* AtomicBuilder::build(StringRef name) {
   if (name.startswith("atomic_flag_clear"))
     return result->isVoidTy() && readOrder(1) ? store(builder.getInt32(0)) : nullptr;
   if (name.startswith("atomic_init"))
-    return result->isVoidTy() && hasValue(1) ? builder.CreateStore(argument(1), pointerFor(argument(1)->getType()), true) : nullptr;
+    return result->isVoidTy() && hasValue(1)
+               ? builder.CreateStore(argument(1), pointerFor(argument(1)->getType()), true)
+               : nullptr;
   if (name.startswith("atomic_compare_exchange_")) {
     scopeIndex = 5;
     return result->isIntegerTy() && hasValue(2) && argument(1)->getType()->isPointerTy() && readOrder(3)

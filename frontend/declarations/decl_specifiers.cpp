@@ -109,7 +109,8 @@ class specifier_scanner {
         }
         scan_storage_class();
         consume();
-        if (token == tok_typedef && ms_attributes_follow()) append_ms_attributes(state_.ms_attributes, scan_ms_attributes());
+        if (token == tok_typedef && ms_attributes_follow())
+          append_ms_attributes(state_.ms_attributes, scan_ms_attributes());
         return true;
       case tok_const: return qualifier(tq_const);
       case tok_volatile: return qualifier(tq_volatile);

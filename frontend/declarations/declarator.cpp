@@ -285,13 +285,15 @@ class declarator_scanner {
     if (lex.curr_token != tok_identifier) return;
     locator& name = lex.curr_token_locator;
     if (is_own && !state_.is_friend) name.header = destructor_symbol_header(name.header);
-    else error_here(state_.is_friend ? msg_unqualified_destructor_name : msg_bad_destructor_decl), name = error_locator();
+    else
+      error_here(state_.is_friend ? msg_unqualified_destructor_name : msg_bad_destructor_decl), name = error_locator();
     lex.curr_token_position = name.position = start;
   }
 
   // name: (destructor-name | qualified-name) attributes?
   void scan_name() {
-    if (lex.curr_token == tok_tilde && is_cplusplus() && options_ & dlo_field) state_.special_kind = sfk_destructor;  // *~S()
+    if (lex.curr_token == tok_tilde && is_cplusplus() && options_ & dlo_field)
+      state_.special_kind = sfk_destructor;  // *~S()
     if (lex.curr_token == tok_tilde && state_.special_kind == sfk_destructor) join_destructor_name();
     else join_name();
     if (lex.curr_token != tok_identifier) {
@@ -575,7 +577,8 @@ class declarator_scanner {
     else if (in_parentheses_) error_here(msg_trailing_return_in_nested_declarator);
     else if (!is_simple) error_here(msg_trailing_return_needs_simple_auto);
     get_token();
-    const type_qualifier_set outer = std::exchange(exprs.own_object_qualifiers, without_private(supplement.this_qualifiers));
+    const type_qualifier_set outer =
+        std::exchange(exprs.own_object_qualifiers, without_private(supplement.this_qualifiers));
     const bool is_nested = std::exchange(exprs.in_trailing_return, true);
     il_type* type = type_name();
     exprs.own_object_qualifiers = outer;
@@ -589,7 +592,8 @@ class declarator_scanner {
   void scan_object_qualifiers(il_routine_type_supplement& supplement) {
     source_position at = lex.curr_token_position;
     supplement.this_qualifiers = scan_type_qualifier_list(state_.positions.declarator.end);
-    if (address_space_of(supplement.this_qualifiers) == as_constant) supplement.this_qualifiers |= tq_const;   // its objects are
+    if (address_space_of(supplement.this_qualifiers) == as_constant)
+      supplement.this_qualifiers |= tq_const;  // its objects are
     const bool is_member = options_ & dlo_field || (name_ && name_->is_class_qualified);
     const bool is_type = state_.written_storage_class == sc_typedef || state_.in_type_name;     // A<int(int) const>
     const bool is_special = state_.special_kind == sfk_constructor || state_.special_kind == sfk_destructor;

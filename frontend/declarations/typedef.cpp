@@ -108,7 +108,7 @@ void declare_typedef(decl_parse_state& state, locator& name) {
   } else {
     il_type* type = alloc_type(tk_typeref);
     type->referenced_type = state.declared_type;
-    if (state.defines_type) name_unnamed_type(state.declared_type, name);          // not `typedef T type;` in a template
+    if (state.defines_type) name_unnamed_type(state.declared_type, name);  // not `typedef T type;` in a template
     state.symbol = enter_typedef_symbol(type, name, scopes.decl_scope_index);
     link_entity_to_symbol(type, state.symbol);
     note_class_member(state.symbol);

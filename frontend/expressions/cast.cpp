@@ -291,7 +291,7 @@ void scan_statement_expression(operand& op, const source_position& start) {
     block = compound_statement(cs_statement_expression);
     if (is_before_body) end_statements_before_body();
   }
-  if (exprs.expr_stack_top->conditionally_evaluated) statements.reach.merge(at_start);        // c ? x : ({ return; 0; })
+  if (exprs.expr_stack_top->conditionally_evaluated) statements.reach.merge(at_start);  // c ? x : ({ return; 0; })
   if (around && !exprs.expr_stack_top->potentially_evaluated) around->child_lifetime = others;     // as in sizeof
   // Its value would have to outlive them.
   const il_scope* scope = block->block->scope;

@@ -404,7 +404,8 @@ static bool select_end_of_value(operand& op, bool through_pointer) {
   if (op.kind == ok_error || (through_pointer && !is_pointer_type(op.type))) return false;
   il_type* object = class_of_object(op, through_pointer);
   if (is_class_type(object) || is_error_type(object)) return false;
-  if (is_vector_type(object) && lex.curr_token == tok_identifier && next_token() != tok_colon_colon) return false;   // v.x < 3
+  if (is_vector_type(object) && lex.curr_token == tok_identifier && next_token() != tok_colon_colon)
+    return false;  // v.x < 3
   join_name_of_value();
   const locator& name = lex.curr_token_locator;
   if (lex.curr_token != tok_identifier || !name.is_destructor_name || name.is_class_qualified || name.is_error ||

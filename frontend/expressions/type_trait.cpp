@@ -236,7 +236,8 @@ bool is_constructible(il_type* type, const std::vector<il_type*>& given, bool ma
   }
   if (given.empty()) {
     const il_type* object = skip_typerefs(innermost_array_element_type(type));
-    return !is_reference_type(type) && !object->is_abstract && !(is_class_kind(object->kind) && has_lasting_member(object));
+    return !is_reference_type(type) && !object->is_abstract &&
+           !(is_class_kind(object->kind) && has_lasting_member(object));
   }
   user_conversion_info found{};
   const bool is_possible = given.size() == 1 && !is_array_type(type) &&

@@ -549,7 +549,7 @@ void mangler::plain_type(const il_type* t) {
 
 void mangler::template_arguments(const template_instance& instance) {
   text_ += 'I';
-  bool is_split = true;                // else an expansion stands for several parameters: <T...> for <class A, class... B>
+  bool is_split = true;  // else an expansion stands for several parameters: <T...> for <class A, class... B>
   for_each_parameter(instance.of->params, instance.args,
                      [&](const template_param& param, template_args arg, template_args end) {
                        if (param.is_pack && is_split) text_ += 'J';

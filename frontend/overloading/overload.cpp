@@ -368,7 +368,8 @@ static void match_object_argument(const operand& argument, il_type* param_type, 
     match.makes_complex = value.makes_complex;
     found.standard.adds_qualifiers |= value.conversion.standard.adds_qualifiers;         // to what a pointer points to
     if (!in_cfront_mode() || !is_reference_type(param_type)) return;
-    if (opt.cfront_2_1_mode && match.level == ml_std_conversion && !value.conversion.base) match.level = ml_user_conversion;
+    if (opt.cfront_2_1_mode && match.level == ml_std_conversion && !value.conversion.base)
+      match.level = ml_user_conversion;
     const type_qualifier_set given = own_qualifiers(argument.type), wanted = own_qualifiers(type);
     match.drops_qualifiers = given & ~wanted;
     found.standard.adds_qualifiers |= !match.drops_qualifiers && given != wanted;

@@ -55,8 +55,8 @@ namespace {
 
 class class_template_declarer {
  public:
-  class_template_declarer(template_params&& params, token_cache tokens, const std::vector<template_params>& outer_params,
-                          il_ms_attribute* ms_attributes)
+  class_template_declarer(template_params&& params, token_cache tokens,
+                          const std::vector<template_params>& outer_params, il_ms_attribute* ms_attributes)
       : params_(std::move(params)), outer_params_(outer_params), tokens_(tokens), ms_attributes_(ms_attributes) {}
 
   void declare() {

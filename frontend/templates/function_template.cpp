@@ -823,7 +823,8 @@ class call_deduction {
       const bool is_given = &pack == given && !pack.is_known && i < pack.elements.size();
       return !is_given && names_parameter(pattern, of_.params[pack.position]);
     };
-    if (std::none_of(deduced_.packs.begin(), deduced_.packs.end(), is_open)) return true;  // the call's conversions decide
+    if (std::none_of(deduced_.packs.begin(), deduced_.packs.end(), is_open))
+      return true;  // the call's conversions decide
     deduced_.begin_element();
     return deduce_argument(op, pattern) && deduced_.end_element(i, false);
   }

@@ -259,7 +259,8 @@ void repeat_template_parameters(int32_t depth) {
   }
 }
 
-// template <class... T> struct A { template <class... U> void f(B<T, U>...); };       Beside U, which T is meant isn't known
+// template <class... T> struct A { template <class... U> void f(B<T, U>...); };
+// Beside U, which T is meant isn't known.
 static void enter_unknown_element(const template_param& pack) {
   if (!pack.name.header) return;
   for (const template_param& own : *scopes.top().template_params)

@@ -62,7 +62,8 @@ class pack_checker {
   void read(cached_token* first) {
     for (cached_token* t = first; t; before_previous_ = previous_, previous_ = t, t = t->next) {
       const token_kind qualifier = before_previous_ ? before_previous_->kind : tok_error;
-      const bool opens_list = t->kind == tok_lt && (follows(tok_template) || opens_template_arguments(previous_, qualifier));
+      const bool opens_list =
+          t->kind == tok_lt && (follows(tok_template) || opens_template_arguments(previous_, qualifier));
       if (t->kind == tok_sizeof && t->next && t->next->kind == tok_ellipsis) t = skip_sizeof(t);
       else if (t->kind == tok_ellipsis) expand(*t);
       else if (t->variant == ctv_identifier) name(*t);
@@ -297,7 +298,9 @@ class list_element {
         const size_t depth = starts.size() - (tokens_[i] == in_declarator);
         if (depth == 1) ellipsis_ = i;
         else std::fill(is_own_.begin() + starts[depth - 1], is_own_.begin() + i, false);
-      } else if (opens_bracket(kind) || (kind == tok_lt && i && opens_template_arguments(tokens_[i - 1], i > 1 ? tokens_[i - 2]->kind : tok_error))) {
+      } else if (opens_bracket(kind) ||
+                 (kind == tok_lt && i &&
+                  opens_template_arguments(tokens_[i - 1], i > 1 ? tokens_[i - 2]->kind : tok_error))) {
         if (const cached_token* pack = pack_in_declarator(tokens_[i])) in_declarator = pack;
         starts.push_back(i + 1);
         is_list_.push_back(kind == tok_lt);
@@ -368,7 +371,7 @@ bool expand_pack_to_one() {
   return length;
 }
 
-// template <class... T> struct A { int f() { return g(A<int, T...>::n); } };         A<...> is a list before A is declared
+// template <class... T> struct A { int f() { return g(A<int, T...>::n); } };      A<...> is a list before A is declared
 static void note_template_names(const cached_token* t) {
   bool declares = true;
   for (; t && t->next; t = t->next) {

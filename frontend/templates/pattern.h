@@ -45,7 +45,8 @@ void cache_template_argument(token_cache& tokens, bool before_default = false);
 // Up to one of these tokens, outside brackets and lists of template arguments.
 void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& end);
 
-// Does "<" open a list of arguments behind this name? `qualifier`: "::", ".", "->" or "template" in front of it, if one is.
+// Does "<" open a list of arguments behind this name? `qualifier`: "::", ".", "->" or "template" in front
+// of it, if one is.
 bool opens_template_arguments(const cached_token* name, token_kind qualifier);
 
 // At "<": to its ">".

@@ -138,7 +138,8 @@ void ExpansionInfo::ResumeLoopIndex() {
   uint32_t i = loopStack_.size();
   while (i && !loopStack_[i - 1].outerIndex) --i;
   if (!i) return;
-  Emit(IrMovFloat, GetILRegister(regtype::R, kLoopIndexRegister), kWriteX, {IRSource(loopStack_[i - 1].count, kSwizzleW)});
+  Emit(IrMovFloat, GetILRegister(regtype::R, kLoopIndexRegister), kWriteX,
+       {IRSource(loopStack_[i - 1].count, kSwizzleW)});
 }
 
 void ExpansionInfo::CloseLoop() {

@@ -185,8 +185,8 @@ void ILFunctionState::CountCalls() {
 }
 
 // With one call, a function is smaller in its place. Of small ones, each call gets a copy, unless the client wants
-// calls wherever there are several. Only the lanes that come to a call have parameters there, so one that asks for others'
-// values is none, as long as there is room.
+// calls wherever there are several. Only the lanes that come to a call have parameters there, so one that asks for
+// others' values is none, as long as there is room.
 void ILFunctionState::ChooseKept() {
   const bool once = compiler_->IsSwitchOn(Switch::InlineCalls), small = !compiler_->IsSwitchOn(Switch::SelectiveInline);
   const bool hasRoom = functions_[0].size <= left_;

@@ -115,8 +115,8 @@ class CopyWriter {
   Vector<uint32_t>& words_;
 };
 
-// The copy program in the place of the vertex program, whose turn comes later: also in another attempt, if this one ends
-// here.
+// The copy program in the place of the vertex program, whose turn comes later: also in another attempt, if this one
+// ends here.
 class VertexPlace {
  public:
   VertexPlace(Compiler* compiler, SC_SRCSHADER* input, SCShaderOutput* record)

@@ -92,7 +92,8 @@ class IfSplitter {
         });
         const bool isFree = (inst->IsAlu() && !(inst->flags & SCFlagCrossLane)) || inst->opcode == op::MERGE ||
                             inst->opcode == op::UNDEFINED;
-        if (!isFree && !inst->IsLoad() && !IsAroundLoads(inst)) return false;   // all else has its place in the order of things
+        if (!isFree && !inst->IsLoad() && !IsAroundLoads(inst))
+          return false;  // all else has its place in the order of things
         if (!isFree && usesLoaded) return false;
         loads += IsLoad(inst), uses += usesLoaded;
         Put(inst, !isFree ? Stays : usesLoaded ? Moves : MayMove);
