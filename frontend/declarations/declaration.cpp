@@ -75,8 +75,8 @@ void skip_body() {
   match_token(tok_semicolon);
 }
 
-// ';'. Where it's missing, what begins on the next line is another declaration, and behind a declarator with an error is
-// a function's body: what comes then is read again.
+// ';'. Where it's missing, what begins on the next line is another declaration, and behind a declarator with an error
+// is a function's body: what comes then is read again.
 void scan_end() {
   if (match_token(tok_semicolon)) return;
   const bool is_next_line = lex.curr_token_position.seq > lex.last_token_end_position.seq;
