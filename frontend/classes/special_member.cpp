@@ -125,8 +125,10 @@ class special_members {
       marks_.has_own_copy_assignment = true;
       if (!assignment->is_defaulted) marks_.needs_copy_assignment = marks_.is_no_pod = true;
     });
-    const bool is_defaulted = marks_.destructor && marks_.destructor->routine->is_defaulted;
-    if (marks_.destructor && !is_defaulted) marks_.needs_destruction = marks_.is_no_pod = true;
+    if (marks_.constructors && !marks_.has_default_constructor) marks_.is_no_pod = true;
+    const il_routine* destructor = marks_.destructor ? marks_.destructor->routine : nullptr;
+    if (destructor && (!destructor->is_defaulted || destructor->is_virtual))
+      marks_.needs_destruction = marks_.is_no_pod = true;
   }
 
   // Its bases and members say whether there is something to do.

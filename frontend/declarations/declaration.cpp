@@ -467,8 +467,7 @@ void declaration(bool is_file_scope, bool extension_seen, declarator_params* kr_
   il_ms_attribute*& of_linkage = declarators.ms_attributes_of_linkage;
   il_ms_attribute* ms_attributes = state.follows_linkage ? std::exchange(of_linkage, nullptr) : nullptr;
   if (brackets_open) append_ms_attributes(ms_attributes, scan_ms_attributes());
-  const bool ms_attributes_wait =
-      ms_attributes && lex.curr_token != tok_semicolon && lex.curr_token != tok_template;
+  const bool ms_attributes_wait = ms_attributes && lex.curr_token != tok_semicolon;
   const bool attributes_stand_alone = brackets_open && lex.curr_token == tok_semicolon;
   if (ms_attributes && attributes_stand_alone) apply_ms_attributes(ms_attributes, mst_standalone);
   if (!brackets_open && lex.curr_token == tok_lbracket && standard_attributes_follow())

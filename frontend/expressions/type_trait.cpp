@@ -66,8 +66,9 @@ bool is_nothrow(const il_type* written, special_member which) {
   for (const symbol* f : overloads_of(special_members(t, which))) {
     if (f->kind != sk_member_function || !is_meant(f->routine, which, t)) continue;
     is_found = true;
-    is_implicit |= f->routine->is_compiler_generated;
-    if (!f->routine->is_compiler_generated && !routine_has_nothrow_guarantee(f->routine)) return false;
+    const bool is_from_parts = f->routine->is_compiler_generated || f->routine->is_defaulted;
+    is_implicit |= is_from_parts;
+    if (!is_from_parts && !routine_has_nothrow_guarantee(f->routine)) return false;
   }
   if (!is_implicit) return is_found;
   for (const il_base_class* b = t->class_supplement->base_classes; b; b = b->next)

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "frontend/base/trace.h"
+#include "frontend/declarations/decl_specifiers.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
@@ -28,13 +29,14 @@ uint32_t pack_length(const symbol_header* pack) {
 
 namespace {
 
-// "T (&... a)[2]" and "T (... a)", at "(": the "...", which expands what stands in front of the "(", too. Null: there
-// is none.
+// "T (&... a)[2]", "T (C::*(... a))()" and "T (... a)", at "(": the "...", which expands what stands in front of the
+// "(", too. Null: there is none.
 const cached_token* pack_in_declarator(const cached_token* t) {
   const cached_token* const first = t->next;
   const auto is_pointer_part = [](const cached_token* part) {
     return part->kind == tok_star || part->kind == tok_amp || part->kind == tok_and_and || part->kind == tok_const ||
-           part->kind == tok_volatile;
+           part->kind == tok_volatile || part->kind == tok_lparen || part->kind == tok_colon_colon ||
+           (part->variant == ctv_identifier && part->next && part->next->kind == tok_colon_colon);
   };
   for (t = first; t && is_pointer_part(t);) t = t->next;
   const bool is_pack = t && t->kind == tok_ellipsis && t->next &&
@@ -104,14 +106,28 @@ class pack_checker {
     return t;
   }
 
+  // "int t" in a block, or for a closure, hides the pack t.
+  bool hides_pack(const cached_token& t) const {
+    const auto is_type = [](const cached_token* part) {
+      return part && (begins_type(part->kind) || part->kind == tok_const || part->kind == tok_auto);
+    };
+    if (!blocks_ || !previous_ || !t.next || t.next->kind == tok_colon_colon) return false;
+    return previous_->variant == ctv_identifier || is_type(previous_) ||
+           ((follows(tok_star) || follows(tok_amp)) && is_type(before_previous_));
+  }
+
   void name(const cached_token& t) {
     if (names_member(previous_, t) || in_expanded_element() || follows(tok_ellipsis)) return;
     // S(T... t) : t(t...) { }: the member t
     const bool may_be_initialized = (follows(tok_colon) || follows(tok_comma)) && t.next && t.next->kind == tok_lparen &&
                                     (lists_.size() == 1 || lists_.back().is_block);
-    for (const pack& p : packs_)
-      if (p.name == t.locator.header && !(may_be_initialized && p.blocks >= 0))
-        return lists_.back().waiting.push_back(&t);
+    const auto is_it = [&](const pack& p) {
+      return p.name == t.locator.header && !(may_be_initialized && p.blocks >= 0);
+    };
+    const auto found = std::find_if(packs_.rbegin(), packs_.rend(), is_it);
+    if (found == packs_.rend() || found->is_hidden) return;
+    if (hides_pack(t)) packs_.push_back({t.locator.header, lists_.back().is_block ? blocks_ - 1 : blocks_, true});
+    else lists_.back().waiting.push_back(&t);
   }
 
   // "T... t" makes t a pack. "int..." are any arguments: "int, ..." tells it to all who read on.
@@ -142,9 +158,10 @@ class pack_checker {
     in.is_expanded = declares;
     if (!in.is_declarator) return;
     if (!declares && t.next) error_at(msg_abstract_declarator_pack_is_nested, t.next->position);
-    list& around = lists_[lists_.size() - 2];
-    around.waiting.clear();
-    around.is_expanded = true;
+    for (size_t i = lists_.size() - 1; lists_[i].is_declarator; --i) {
+      lists_[i - 1].waiting.clear();
+      lists_[i - 1].is_expanded = true;
+    }
   }
 
   void end_element() {
@@ -179,7 +196,7 @@ class pack_checker {
   void report() {                      // a declaration or statement ends
     while (lists_.back().has_template_arguments) close();
     end_element();
-    forget_packs();
+    if (!lists_.back().is_in_parentheses) forget_packs();          // for (int t = 0; ...)
     if (lists_.back().is_value) return;
     for (const cached_token* t : lists_.back().of_earlier_elements)
       error_at(msg_param_pack_not_expanded, t->position, t->locator.header->name);
@@ -191,7 +208,7 @@ class pack_checker {
     while (!packs_.empty() && packs_.back().blocks >= blocks_) packs_.pop_back();
   }
 
-  struct pack { const symbol_header* name; int blocks; };                // blocks: around its declaration
+  struct pack { const symbol_header* name; int blocks; bool is_hidden = false; };        // blocks: around its declaration
   std::vector<pack> packs_;
   int blocks_ = 0;
   std::vector<list> lists_{{}};
@@ -288,20 +305,20 @@ class list_element {
   // Its own "...", and those inside it, whose packs aren't its own.
   void find_expansions() {
     std::vector<size_t> starts{0};     // of the elements around the token
-    const cached_token* in_declarator = nullptr;
+    std::vector<const cached_token*> in_declarators;     // a "..." for each "(" that it is in
     ellipsis_ = tokens_.size();
     for (size_t i = 0; i < tokens_.size(); ++i) {
       const token_kind kind = tokens_[i]->kind;
       if (kind == tok_ellipsis && i && tokens_[i - 1]->kind == tok_sizeof) {
         std::fill(is_own_.begin() + i, is_own_.begin() + std::min(i + 4, is_own_.size()), false);
       } else if (kind == tok_ellipsis) {
-        const size_t depth = starts.size() - (tokens_[i] == in_declarator);
+        const size_t depth = starts.size() - std::count(in_declarators.begin(), in_declarators.end(), tokens_[i]);
         if (depth == 1) ellipsis_ = i;
         else std::fill(is_own_.begin() + starts[depth - 1], is_own_.begin() + i, false);
       } else if (opens_bracket(kind) ||
                  (kind == tok_lt && i &&
                   opens_template_arguments(tokens_[i - 1], i > 1 ? tokens_[i - 2]->kind : tok_error))) {
-        if (const cached_token* pack = pack_in_declarator(tokens_[i])) in_declarator = pack;
+        if (const cached_token* pack = pack_in_declarator(tokens_[i])) in_declarators.push_back(pack);
         starts.push_back(i + 1);
         is_list_.push_back(kind == tok_lt);
       } else if (closes_bracket(kind)) {

@@ -114,7 +114,7 @@ bool exception_spec_is_empty(const il_type* routine_type) {
 }
 
 bool routine_has_nothrow_guarantee(const il_routine* routine) {
-  return routine->is_nothrow || exception_spec_is_empty(routine->type);
+  return routine->is_nothrow || routine->is_deleted || exception_spec_is_empty(routine->type);
 }
 
 } // namespace fe

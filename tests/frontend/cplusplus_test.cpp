@@ -1082,6 +1082,7 @@ TEST(CPlusPlus, WhatTypesCanBeMadeFrom) {
       struct A { }; struct B : A { B(int, char); explicit B(int) throw(); }; struct C { operator int() const; };
       struct Holder { B b; }; struct Abstract { virtual void f() = 0; }; class Own { Own(); Own(const Own &); ~Own(); };
       struct Assigned { Assigned &operator=(const Assigned &); }; struct Moved { Moved &operator=(Moved &&) throw(); };
+      struct Deleted { Deleted() = delete; Deleted(const Deleted &) = delete; }; struct Virtual { virtual ~Virtual() = default; };
       struct Fixed { const int i; }; struct Usual { Usual(const Usual &) = default; Usual &operator=(const Usual &) = default; };
       template <class T, class... Given> struct is { enum { constructible = __is_constructible(T, Given...) }; };
       template <class... All> struct are { enum { constructible = __is_constructible(All...) }; };
@@ -1094,7 +1095,8 @@ TEST(CPlusPlus, WhatTypesCanBeMadeFrom) {
       "__is_nothrow_constructible(A)", "__is_convertible_to(B *, A *)", "__is_convertible_to(A, const A &)",
       "__is_convertible_to(void, void)", "__has_trivial_destructor(A[2]) && __is_pod(int[2][3])",
       "__is_literal_type(int &) && __is_literal_type(Assigned[2])", "__has_nothrow_move_assign(Moved)",
-      "__is_trivially_copyable(Usual) && __has_trivial_copy(Usual) && __has_trivial_assign(Usual)"};
+      "__is_trivially_copyable(Usual) && __has_trivial_copy(Usual) && __has_trivial_assign(Usual)",
+      "__has_nothrow_copy(Deleted) && __has_nothrow_constructor(Deleted)"};
   const char* const wrong[] = {
       "__is_constructible(A, int)", "is<B>::constructible", "__is_constructible(B, int, int, int)", "__is_constructible(int, int, int)",
       "__is_constructible(int, A)", "__is_constructible(Holder)", "__is_constructible(Abstract)", "__is_constructible(Own)",
@@ -1103,7 +1105,7 @@ TEST(CPlusPlus, WhatTypesCanBeMadeFrom) {
       "__is_nothrow_constructible(B, int, char)", "__is_nothrow_constructible(int, C)", "__is_convertible_to(int, B)",
       "__is_convertible_to(A, A &)", "__is_convertible_to(int, void)", "__has_trivial_destructor(Own[2]) || __is_pod(Own[2][3])",
       "__is_literal_type(Holder) || __is_literal_type(Own)", "__has_nothrow_move_assign(Assigned)",
-      "__is_pod(Moved) || __is_trivially_copyable(Moved)"};
+      "__is_pod(Moved) || __is_trivially_copyable(Moved)", "__is_pod(Usual) || __has_trivial_destructor(Virtual)"};
   for (const char* condition : right) text += "extern char x[" + std::string(condition) + " ? 1 : -1];\n";
   for (const char* condition : wrong) text += "extern char x[" + std::string(condition) + " ? -1 : 1];\n";
   check({{text.c_str(), "", {"--opencl=0", "--c++11", "--no_warnings"}}});

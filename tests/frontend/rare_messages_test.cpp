@@ -216,6 +216,7 @@ TEST(RareMessages, ScopesOfForLoops) {
        {"--microsoft"}},
       {"1:1254", "__pragma(include_alias(\"a\", \"b\")) int i;", {"--microsoft"}},
       {"1:1280", "[uuid(\"00000000-0000-0000-0000-000000000001\")] namespace N { }", {"--microsoft"}},
+      {"1:1280", "[uuid(\"00000000-0000-0000-0000-000000000001\")] template <class T> struct S { };", {"--microsoft"}},
   });
 }
 
@@ -650,6 +651,7 @@ TEST(RareMessages, MicrosoftsOperands) {
 
 TEST(RareMessages, WhatDestructorsNeed) {
   check_programs({
+      {"1:333", "class A { ~A(); }; void *f() { return new A[3]; }"},
       {"1:333", "class A { ~A(); }; struct B { A a; ~B() { } };"},
       {"1:413", "struct A { protected: ~A(); }; struct B : A { ~B() { } }; struct C : A { A a; ~C() { } };"},
       {"1:772", "struct A { void operator delete(void *); }; struct B { void operator delete(void *); }; "

@@ -128,3 +128,12 @@ kernel void repeated(global int *results) {
   Row row = {5, 6, 7};
   try { throws_row(row); } catch (int *first) { results[4] = *first; }
 }
+
+// The copy that a handler gets may throw for itself alone.
+// RUN: %run -o "-x vuz++ -Wf,--exceptions -w" -k failing_copy %s i32[2]:0 | FileCheck %s --check-prefix=FAILING
+// FAILING: Exception that isn't allowed here: float
+// FAILING-NEXT: i32[]:7,0
+struct F { int *log; F(int *l) : log(l) {} F(const F &f) { try { throw 7; } catch (int i) { *f.log = i; } throw 2.5f; } };
+kernel void failing_copy(global int *results) {
+  try { try { throw F((int *)results); } catch (F f) { results[1] = 1; } } catch (...) { results[1] = 2; }
+}

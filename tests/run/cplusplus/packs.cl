@@ -1,7 +1,8 @@
 // Member templates that expand a pack of the class around them beside their own one; conversions defined outside; aliases
-// that get a whole pack where templates are deduced.
-// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0 -Wf,--c++11" %s i32[17]:0 | FileCheck %s
-// CHECK: i32[]:2,2,2,4,21,32,42,2,2,2,7,1,2,1,12,0,7
+// that get a whole pack where templates are deduced; a pack in front of others; packs of pointers in parentheses; names
+// that hide a pack.
+// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0 -Wf,--c++11" %s i32[21]:0 | FileCheck %s
+// CHECK: i32[]:2,2,2,4,21,32,42,2,2,2,7,1,2,1,12,0,7,1,12,11,6
 template <class... T> struct List { typedef int type; };
 template <class T> struct Same { typedef T type; };
 template <int... n> struct Numbers { };
@@ -33,8 +34,20 @@ template <class R, class... P> int call(Function<R, P...> f, P... p) { return f(
 template <class T> struct Count { enum { n = 0 }; };
 template <class... T> struct Count<Alias<T...>> { enum { n = 10 + sizeof...(T) }; };
 int sum(int a, int b) { return a + b; }
+template <class... T> int in_front(List<T..., int>, T...) { return sizeof...(T); }
+template <class C, class... T> int members(C &c, T (C::*... f)()) { return sum((c.*f)()...); }
+template <class... T> int nested(T (*(... f))(T)) { return sum(f(4)...); }
+template <class... T> int hidden(T... t) {
+  int r = 0;
+  for (int t = 0; t < 3; ++t) r += t;
+  auto f = [](int t) { return t + 1; };
+  return r + f(sizeof...(t)) + sum(t...);
+}
+struct Two { int i; int a() { return i; } char b() { return i + 2; } };
 
 int of_char(char), of_short(short);
+char next(char c) { return c + 1; }
+short next(short s) { return s + 2; }
 extern "C" void test(int *o) {
   Types<int, int> t;
   Types<> none;
@@ -42,11 +55,14 @@ extern "C" void test(int *o) {
   List<int, char> c;
   List<int, short> s;
   Converts<int> converts;
+  Two two = {5};
   const int all[] = {t.pairs(c, s), t.functions(of_char, of_short), t.in_list(List<List<int, char>, List<int, short>>()),
                      none.known(1, 2), Types<int>().outside(c), t.outside(c, s) + 10, t.outside(&c, &s),
                      Values<1, 2>::pairs(Numbers<1, 5>(), Numbers<2, 6>()), Values<1, 2>::bounds<2, -1>(three, one),
                      Templates<Same, Same>::pairs(Same<int>(), Same<char>()), (char)converts, (char *)converts == 0,
                      aliased(List<int, char, short>()), pointers(List<int, char *>()), Count<List<int, char, char>>::n,
-                     Count<List<char, int>>::n, call(sum, 3, 4)};
-  for (int i = 0; i < 17; ++i) o[i] = all[i];
+                     Count<List<char, int>>::n, call(sum, 3, 4),
+                     in_front(List<char, int>(), 'a'), members(two, &Two::a, &Two::b), nested<char, short>(next, next),
+                     hidden(-1, 1)};
+  for (int i = 0; i < 21; ++i) o[i] = all[i];
 }
