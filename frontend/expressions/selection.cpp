@@ -520,6 +520,7 @@ void scan_field_selection_operator(operand& op, uint32_t) {
   if (op.kind == ok_constant && op.is_literal_object) make_literal_object(op);
   if (through_pointer) build_operator(use);              // whose members the name is looked up in
   else convert_operand_value(op, vcf_keep_lvalue);
+  if (!through_pointer && opt.gnu_c_mode) take_object_of_value(op);
   select_member(op, through_pointer, nullptr);
   const bool is_field = op.kind == ok_expression && op.expr->kind == enk_operation && op.expr->op == eok_dot_field;
   if (is_argument && is_field) refuse_runtime_operator(use);

@@ -1107,7 +1107,7 @@ TEST(RareMessages, WhatCastsAndBitFieldsGive) {
       {"2:1363w 3:1159w 5:1363w 6:1363w 6:139", assigned, {"--gnu_version=30400"}},
       {"2:139 3:139 4:139 5:139 6:139", assigned},
       {"", chosen, {"--gnu_version=30300"}},
-      {"", "struct S { int a; } *f(int i, struct S s, struct S t) { (i++, s) = t; return &(i ? s : t); }",
+      {"", "struct S { int a; } *f(int i, struct S s, struct S t) { (i++, s) = t; (i ? s : t).a = 1; return &(i ? s : t); }",
        {"--gnu_version=30300"}},
       {"1:139 1:139 1:139", chosen},
       {"", longer, {"--gnu_version=40000"}},
