@@ -36,7 +36,9 @@ struct binary_operator {
   bool read_values() {                 // false: there is an error
     convert_operand_value(left);
     convert_operand_value(right);
-    return check_operands();
+    const bool may_be_argument =
+        require_operand_of_template_argument(left) & require_operand_of_template_argument(right);
+    return check_operands() && may_be_argument;
   }
   bool check_operands() {
     if (left.kind != ok_error && right.kind != ok_error && !is_error_type(left.type) && !is_error_type(right.type))
@@ -111,7 +113,7 @@ void build_sum(const operator_use& use) {
   if (!op.read_values()) return;
   operand &left = op.left, &right = op.right;
   if (op.build_vector_operation()) return;
-  if (is_arithmetic(left) && is_arithmetic(right)) return op.build_arithmetic();
+  if (is_arithmetic(left) && is_arithmetic(right)) return take_long_for_int(left, right), op.build_arithmetic();
   if (is_pointer(left) && is_pointer(right) && op.token == tok_minus) return build_pointer_difference(op);
 
   bool is_reversed = op.token == tok_plus && is_integral_type(left.type) && is_pointer(right);
@@ -168,6 +170,7 @@ void build_bit_operation(const operator_use& use) {
   if (!op.read_values()) return;
   if (op.build_vector_operation()) return;
   if (!require_integral_operand(op.left) || !require_integral_operand(op.right)) return op.fail();
+  take_long_for_int(op.left, op.right);
   op.build_arithmetic();
 }
 

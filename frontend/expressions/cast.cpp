@@ -66,12 +66,26 @@ bool points_elsewhere(const il_type* from, const il_type* to) {
          pointee_address_space(from) != pointee_address_space(to);
 }
 
+// What the cast of an argument for a template may have to do with, before C++11; 0: fine.
+message_id argument_cast_message(const operand& op, const il_type* type) {
+  const bool is_constant = op.kind == ok_constant;
+  if (is_template_param_type(type) || is_template_param_type(op.type)) return {};
+  if (is_integral_type(type)) {
+    const bool fits = is_arithmetic_type(op.type) || (is_constant && op.constant.kind == ck_integer);
+    return fits ? message_id{} : msg_nonarithmetic_template_arg_operation;
+  }
+  const bool takes_all = opt.gnu_cplusplus_mode || opt.microsoft_mode,
+             fits = is_floating_type(type) ? takes_all && is_arithmetic_type(op.type)
+                                           : is_constant && is_pointer_type(type) && !is_floating_type(op.type);
+  return fits ? message_id{} : msg_nonintegral_template_arg_operation;
+}
+
 // What a constant expression allows beyond an ordinary cast's rules; 0: fine.
 message_id constant_cast_message(const operand& op, const il_type* type, bool& about_type) {
   bool in_ice = in_expression_of(ek_integral_constant), is_arithmetic = is_arithmetic_type(op.type);
-  const bool is_argument = in_expression_of(ek_template_argument) && !opt.cplusplus11_mode;
   about_type = false;
-  if (!in_ice && !in_expression_of(ek_constant) && !is_argument) return {};
+  if (in_expression_of(ek_template_argument) && !opt.cplusplus11_mode) return argument_cast_message(op, type);
+  if (!in_ice && !in_expression_of(ek_constant)) return {};
   if (is_vector_type(type)) return is_vector_type(op.type) || is_arithmetic ? message_id{} : msg_bad_type_conversion;
   if (points_elsewhere(op.type, type)) return msg_bad_type_conversion;
   if (is_integral_type(type)) {
@@ -86,7 +100,9 @@ message_id constant_cast_message(const operand& op, const il_type* type, bool& a
   if (is_arithmetic_type(type)) return is_arithmetic ? message_id{} : arithmetic_type_message();
   if (is_pointer_type(type))
     return is_pointer_type(op.type) || is_integral_type(op.type) ? message_id{} : msg_expr_not_pointer;
-  if (is_union_type(type) && opt.gnu_c_mode) return {};
+  if (is_ptr_to_member_type(type))
+    return is_ptr_to_member_type(op.type) || is_integral_type(op.type) ? message_id{} : msg_expr_not_pointer_to_member;
+  if (is_nullptr_type(type) || (is_union_type(type) && opt.gnu_c_mode)) return {};
   about_type = true;
   return opt.enum_types_are_integral ? msg_cast_type_not_arithmetic_or_pointer
                                      : msg_cast_type_not_arithmetic_enum_or_pointer;

@@ -2,10 +2,13 @@
 #include "frontend/base/settings.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/folding/fold.h"
+#include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/operation.h"
 #include "frontend/operands/build.h"
 #include "frontend/operands/check.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
@@ -21,6 +24,7 @@ void scan_arm(operand& arm, precedence level, bool is_needed) {
 void read_arm(operand& arm, bool is_needed) {
   conditional_evaluation evaluation(is_needed);
   convert_operand_value(arm);
+  if (arm.kind != ok_error) require_operand_of_template_argument(arm);
 }
 
 bool same_enumeration(const operand& a, const operand& b) {
@@ -45,10 +49,26 @@ bool is_void_beside_function(const operand& a, const operand& b) {
   return (is_void_type(pa) && is_function_type(pb)) || (is_void_type(pb) && is_function_type(pa));
 }
 
+// Microsoft's C gave c ? f() : 1 a value, though f is void: 0 behind the call.
+bool gives_value_to_void(operand& a, operand& b, const source_position& at) {
+  constexpr uint32_t kLastWithValue = 1200;
+  operand &none = is_void_type(a.type) ? a : b, &other = is_void_type(a.type) ? b : a;
+  if (!opt.microsoft_mode || is_cplusplus() || opt.microsoft_version > kLastWithValue || in_constant_context() ||
+      !(is_arithmetic_type(other.type) || is_pointer_type(other.type)))
+    return false;
+  warning_in_expr_at(msg_operand_types_incompatible, at, a.type, b.type);
+  il_constant zero{};
+  make_zero_constant_of_type(rvalue_type_of(other.type), &zero);
+  operand value;
+  make_operand_from_constant(&zero, value);
+  replace_by_node(none, make_comma_operation(make_node_from_operand(none), make_node_from_operand(value)));
+  return true;
+}
+
 // The type that both arms get; null after a message or, where none was given, for types that don't fit.
 il_type* common_arm_type(operand& a, operand& b, const source_position& at, bool& reported) {
   bool a_is_void = is_void_type(a.type), b_is_void = is_void_type(b.type);
-  if (a_is_void || b_is_void) {
+  if ((a_is_void || b_is_void) && !(a_is_void != b_is_void && gives_value_to_void(a, b, at))) {
     bool fits = (a_is_void && b_is_void) || opt.gnu_c_mode || opt.microsoft_mode;
     return fits ? void_type() : nullptr;
   }
@@ -64,6 +84,7 @@ il_type* common_arm_type(operand& a, operand& b, const source_position& at, bool
   if (is_arithmetic_type(a.type) && is_arithmetic_type(b.type)) {
     if (is_cplusplus() && f_identical_types(a.type, b.type)) return a.type;    // C promotes what is shorter than int
     if (is_scoped_enum_type(a.type) || is_scoped_enum_type(b.type)) return nullptr;
+    take_long_for_int(a, b);
     il_type* type = determine_arithmetic_conversions(a, b);
     return same_enumeration(a, b) && skip_typerefs(a.type)->integer_kind == skip_typerefs(type)->integer_kind ? a.type
                                                                                                           : type;

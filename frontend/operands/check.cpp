@@ -68,6 +68,14 @@ bool require_pointer_operand(operand& op, message_id m) {
   return require(is_pointer_type(op.type), op, m);
 }
 
+bool require_operand_of_template_argument(operand& op) {
+  if (!in_expression_of(ek_template_argument) || opt.cplusplus11_mode) return true;
+  const type_kind kind = skip_typerefs(op.type)->kind;
+  return require(is_integral_type(op.type) || kind == tk_nullptr || kind == tk_template_param ||
+                     (is_floating_type(op.type) && (opt.gnu_cplusplus_mode || opt.microsoft_mode)),
+                 op, msg_nonintegral_template_arg_operation);
+}
+
 // GNU C, but not its C++, counts in bytes behind a pointer to void or to a function.
 bool require_complete_object_pointer_operand(operand& op, message_id m) {
   if (!require_pointer_operand(op, m)) return false;
@@ -248,7 +256,7 @@ bool convert_condition_to_bool(operand& op) {
     return op.kind != ok_error;
   }
   convert_operand_value(op);
-  if (op.kind == ok_error || is_error_type(op.type)) return false;
+  if (op.kind == ok_error || is_error_type(op.type) || !require_operand_of_template_argument(op)) return false;
   fold_pointer_operand_to_address(op);
   if (is_vector_type(op.type)) return true;
   bool to_bool = is_cplusplus() && opt.bool_enabled;

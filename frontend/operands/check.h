@@ -13,6 +13,7 @@ bool require_integral_operand(operand& op);
 bool require_arithmetic_or_pointer_operand(operand& op);
 bool require_integral_element_operand(operand& op);      // vectors of integers too
 bool require_pointer_operand(operand& op, message_id m);
+bool require_operand_of_template_argument(operand& op);  // before C++11 what is computed there has no pointers
 bool require_complete_object_pointer_operand(operand& op, message_id m);
 void take_object_of_value(operand& op);                // (a, b) and (c ? a : b) are objects in old GNU C
 bool require_modifiable_lvalue(operand& op);
@@ -26,6 +27,7 @@ bool convert_condition_to_bool(operand& op);             // of if, while, "?:", 
 // --- Common types of two operands ---
 
 il_type* determine_arithmetic_conversions(const operand& a, const operand& b);
+void take_long_for_int(operand& a, operand& b);          // as Microsoft's old compilers did, before they are converted
 float_kind merge_floating_kinds(float_kind a, float_kind b);
 // False: no imaginary number takes part, or both have to be complex. Else they are converted.
 bool determine_imaginary_arithmetic(token_kind op, operand& a, operand& b, const source_position& at, il_type*& type,

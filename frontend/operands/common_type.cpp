@@ -101,6 +101,25 @@ il_type* determine_arithmetic_conversions(const operand& a, const operand& b) {
   return common_arithmetic_type(a.type, b.type, promoted_type_of_operand(a), promoted_type_of_operand(b));
 }
 
+void take_long_for_int(operand& a, operand& b) {
+  constexpr uint32_t kFirstWithLong = 1300;
+  if (!opt.microsoft_bugs || opt.microsoft_version >= kFirstWithLong || size_of_kind(ik_long) != size_of_kind(ik_int) ||
+      (a.kind == ok_constant && b.kind == ok_constant))
+    return;
+  const auto kind_of = [](const operand& op) {
+    return is_integral_type(op.type) && !is_enum_type(op.type) ? skip_typerefs(op.type)->integer_kind : ik_none;
+  };
+  const integer_kind ka = kind_of(a), kb = kind_of(b);
+  if (ka == ik_none || kb == ik_none) return;
+  if (ka == ik_unsigned_int && (kb == ik_long || kb == ik_unsigned_long)) {
+    convert_operand_to_type(b, integer_type(ik_unsigned_int));
+  } else if ((ka == ik_long) != (kb == ik_long)) {
+    const integer_kind other = ka == ik_long ? kb : ka;
+    if (other <= ik_unsigned_int && other != ik_unsigned_short)
+      convert_operand_to_type(ka == ik_long ? a : b, integer_type(other == ik_unsigned_int ? other : ik_int));
+  }
+}
+
 il_type* logical_result_type() {
   if (is_cplusplus() && opt.bool_enabled) return bool_type();
   if (exprs.expr_stack_top && in_expression_of(ek_pp_expression))
