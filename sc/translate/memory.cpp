@@ -444,7 +444,12 @@ void IRTranslator::CountLocally(IRInst* inst) {
 // In front of the memory's state that an atomic operation gives.
 void IRTranslator::GiveWhatItFound(SCInst* made) {
   made->SetDst(1, made->GetDst());
-  made->SetDstRegSized(0, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp), made->row().dstSize);
+  uint32_t size = made->row().dstSize;
+  if (made->IsImage()) {  // the channels tell how wide a texel is
+    const bool compares = made->opcode == op::IMAGE_ATOMIC_CMPSWAP || made->opcode == op::IMAGE_ATOMIC_FCMPSWAP;
+    size = made->src(2).size / (compares ? 2 : 1);
+  }
+  made->SetDstRegSized(0, kind::VectorTemp, compiler->NewRegister(kind::VectorTemp), size);
   if (SCInstMemBuf* buffer = made->As<SCInstMemBuf>()) buffer->glc = 1;
   if (made->IsDataShare()) made->SetOpcode(ReturningForm(made->opcode, true));
 }

@@ -90,6 +90,15 @@ uint64_t ApplyAtomic(const HwInstRow& row, uint8_t* at, uint32_t bytes, uint64_t
   memcpy(at, &now, bytes);
   return old;
 }
+// With values from that many registers of a lane.
+uint64_t ApplyAtomic(const HwInstRow& row, uint8_t* at, const Executor::Wave& w, uint32_t data, uint32_t dwords,
+                     uint32_t lane) {
+  const uint32_t each = row.compareSwap ? dwords / 2 : dwords;
+  const auto value = [&](uint32_t reg) {
+    return w.vector[reg][lane] | (each == 2 ? uint64_t(w.vector[reg + 1][lane]) << 32 : 0);
+  };
+  return ApplyAtomic(row, at, 4 * each, value(data), row.compareSwap ? value(data + each) : 0);
+}
 
 }  // namespace
 
@@ -1585,18 +1594,24 @@ void Executor::FindBufferAddresses(Wave& w, MemoryWork* work) {
 #undef FIELD
 }
 
-// Loads, stores and samples of images.
+// An image access takes all that says where in one vector, in this order:
+//
+//     texel offsets · bias · compare value · gradients · coordinates · lowest level · level
 void Executor::RunImage(Wave& w, const Inst& inst) {
   const HwInstRow& row = *inst.row;
-  const uint32_t code = inst.code.inst;
-  const bool hasSlopes = code == hw::image_sample_d,
-             samples =
-                 hasSlopes || code == hw::image_sample || code == hw::image_sample_l || code == hw::image_sample_lz,
-             loads = code == hw::image_load || code == hw::image_load_mip,
-             hasLevel = code == hw::image_load_mip || code == hw::image_sample_l, asks = code == hw::image_get_resinfo;
-  if (!samples && !loads && !asks && code != hw::image_store) Fail("isn't executed");
+  const uint32_t opcode = row.opcode;
+  const SCInstKind kind = SCOpcodeTable::Get(opcode).kind;
+  const bool inRow = opcode == IMAGE_GATHER4H, gathers = kind == SCInstKind::ImageGather4,
+             samples = gathers || kind == SCInstKind::ImageSample, asks = opcode == IMAGE_GET_RESINFO,
+             hasSlopes = opcode == IMAGE_SAMPLE_D || opcode == IMAGE_SAMPLE_CD,
+             hasLevel = opcode == IMAGE_SAMPLE_L || opcode == IMAGE_GATHER4_L || opcode == IMAGE_LOAD_MIP ||
+                        opcode == IMAGE_STORE_MIP,
+             findsLevel = opcode == IMAGE_SAMPLE || opcode == IMAGE_GATHER4 || opcode == IMAGE_GET_LOD;
+  const uint32_t extra = samples ? row.form : 0;
+  const bool hasOffsets = extra & form::Offsets, hasBias = extra & form::Bias, compares = extra & form::Compare,
+             clamps = extra & form::Clamp;
   const bool twoInWord = Field(inst, fld::MIMG_a16);   // coordinates
-  if (twoInWord && samples) Fail("isn't executed");
+  if (opcode == IMAGE_GATHER4H_PCK || opcode == IMAGE_GATHER8H_PCK || (twoInWord && samples)) Fail("isn't executed");
   const bool hasStatus = Field(inst, fld::MIMG_tfe) || Field(inst, fld::MIMG_lwe);
   const uint32_t window = target_->GetScalarVmemHazardWindow() / 4;
   const auto descriptor = [&](uint32_t quad, uint32_t dwords) {
@@ -1608,26 +1623,26 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
   uint32_t words[8] = {0, 0, 0, 0, 1, 2, 0, 0};        // what a short one leaves out: a flat image of dwords
   std::copy_n(descriptor(Field(inst, fld::MIMG_srsrc), isShort ? 4 : 8), isShort ? 4 : 8, words);
   const ImageModel image(words);
-  if (code == hw::image_sample) CheckQuads(w);         // it finds the level by how far the neighbours are apart
+  if (findsLevel) CheckQuads(w);  // by how far the neighbours are apart
   const uint32_t sampler = samples ? *descriptor(Field(inst, fld::MIMG_ssamp), 4) : 0;
   const bool inTexels = Field(inst, fld::MIMG_unorm);
   if (!samples && !asks && !inTexels) Fail("whole coordinates aren't normalized");
   if (Field(inst, fld::MIMG_da) != image.isArray) Fail("only images with layers are arrays");
 
-  const uint32_t slopes = Field(inst, fld::MIMG_vaddr), vaddr = slopes + (hasSlopes ? 2 * image.axes : 0),
+  const uint32_t vaddr = Field(inst, fld::MIMG_vaddr), bias = vaddr + hasOffsets, reference = bias + hasBias,
+                 slopes = reference + compares, first = slopes + (hasSlopes ? 2 * image.axes : 0),
                  data = Field(inst, fld::MIMG_vdata), channels = Field(inst, fld::MIMG_dmask),
-                 count = __builtin_popcount(channels);
+                 count = gathers ? 4 : __builtin_popcount(channels);
   const bool halves = Field(inst, fld::MIMG_d16), packed = halves && target_->HasPackedD16ImageData();
   const uint32_t dwords = packed ? (count + 1) / 2 : count;
   MemoryWork work = {inst};
   work.exec = Exec(w);
   work.vdst = data;
-  const uint32_t places = asks ? 1 : image.coordinates() + hasLevel;
-  CheckRead(w, slopes, vaddr - slopes + (twoInWord ? (places + 1) / 2 : places));
-  if (row.store) {
-    CheckRead(w, data, dwords);
-  } else {
-    work.Load(dwords + hasStatus);
+  const uint32_t places = asks ? 1 : image.coordinates() + clamps + hasLevel;
+  CheckRead(w, vaddr, first - vaddr + (twoInWord ? (places + 1) / 2 : places));
+  if (row.store || row.atomic) CheckRead(w, data, dwords);
+  if (row.atomic ? Field(inst, fld::MIMG_glc) : !row.store) {
+    work.Load((row.compareSwap ? dwords / 2 : dwords) + hasStatus);
     CheckWrite(w, data, work.dwords, 0);
   }
   bool isMissing = false;                          // what the lane reads
@@ -1643,28 +1658,59 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
   };
   for (uint32_t lane = 0; lane < kLanes; ++lane) {
     if (!(work.exec >> lane & 1)) continue;
-    uint32_t c[4] = {};
+    uint32_t c[5] = {};
     isMissing = false;
     for (uint32_t i = 0; i < places; ++i)
-      c[i] = twoInWord ? w.vector[vaddr + i / 2][lane] >> 16 * (i % 2) & 0xFFFF : w.vector[vaddr + i][lane];
-    if (hasLevel && c[image.coordinates()]) Fail("there is only one level");
-    ImageModel::Texel texel = {};
+      c[i] = twoInWord ? w.vector[first + i / 2][lane] >> 16 * (i % 2) & 0xFFFF : w.vector[first + i][lane];
+    ImageModel::Texel texel = {}, loaded = {};
+    const auto number = [&](uint32_t reg) { return ImageModel::FloatOf(w.vector[reg][lane]); };
     if (asks) {
-      for (uint32_t i = 0; i < 3; ++i) texel[i] = c[0] ? 0 : image.size[i];
+      const ImageModel level = image.Level(c[0]);
+      for (uint32_t i = 0; i < 3; ++i) texel[i] = c[0] < image.Levels() ? level.size[i] : 0;
       if (image.axes == 1 && image.isArray) std::swap(texel[1], texel[2]);         // layers follow the coordinates
-      texel[3] = 1;                                // there is only one level
+      texel[3] = image.Levels();
     } else if (samples) {
-      float place[4];
+      float place[5];
       memcpy(place, c, sizeof c);
       const auto slope = [&](uint32_t i, uint32_t way) {
-        return hasSlopes ? ImageModel::FloatOf(w.vector[slopes + way * image.axes + i][lane])
-                         : ImageModel::FloatOf(w.vector[vaddr + i][lane ^ (1 + way)]) - place[i];
+        return hasSlopes ? number(slopes + way * image.axes + i)
+                         : ImageModel::FloatOf(w.vector[first + i][lane ^ (1 + way)]) - place[i];
       };
-      if (hasSlopes || (code == hw::image_sample && pixels)) image.MoveToLevel(!inTexels, place, slope);
-      texel = image.Sample(sampler, !inTexels, place, read);
-    } else if (const uint64_t place = image.At(c)) {
-      if (loads) texel = read(place);
-      if (row.store) {
+      float detail = hasLevel                              ? place[places - 1]
+                     : hasSlopes || (findsLevel && pixels) ? image.LevelOfDetail(!inTexels, slope)
+                                                           : 0;
+      if (hasBias) detail += number(bias);
+      if (clamps) detail = std::max(detail, place[image.coordinates()]);
+      const float nearest = std::clamp<float>(detail, 0, image.Levels() - 1);
+      const ImageModel level = image.Level(nearest);
+      // Some chips gather integers half a texel further on.
+      const bool isBehind = gathers && image.IsInteger() && !image.isScaled && !target_->KeepsGather4Formats();
+      for (uint32_t i = 0; i < image.axes && (hasOffsets || isBehind); ++i) {
+        const int32_t offset = hasOffsets ? int32_t(w.vector[vaddr][lane] >> 8 * i << 26) >> 26 : 0;
+        place[i] += (offset + 0.5f * isBehind) / (inTexels ? 1 : level.size[i]);
+      }
+      const auto take = [&](uint64_t from) {
+        const ImageModel::Texel whole = from ? read(from) : image.Border();
+        if (!compares) return whole;
+        ImageModel::Texel passes;
+        passes.fill(number(reference) <= ImageModel::FloatOf(whole[0]) ? 0x3F800000 : 0);
+        return passes;
+      };
+      const uint32_t channel = __builtin_ctz(channels);
+      if (opcode == IMAGE_GET_LOD) texel = {Bits(nearest), Bits(detail)};
+      else if (!gathers) texel = level.Sample(sampler, !inTexels, place, take);
+      else if (!inRow) loaded = level.Gather(sampler, !inTexels, place, channel, take);
+      for (uint32_t i = 0; i < 4 && inRow; ++i, place[0] += inTexels ? 1 : 1.0f / level.size[0])
+        loaded[i] = level.Sample(sampler, !inTexels, place, take)[channel];
+    } else if (const uint64_t place = image.Level(hasLevel ? c[places - 1] : 0).At(c)) {
+      if (row.atomic) {
+        const uint32_t bytes = row.compareSwap ? 2 * dwords : 4 * dwords;
+        if (bytes != image.TexelBytes()) Fail("an atomic changes whole texels");
+        uint8_t* to = at(place, order_.Atomic);
+        const uint64_t old = ApplyAtomic(row, to, w, data, dwords, lane);
+        texel = {uint32_t(old), uint32_t(old >> 32)};
+        work.stores.emplace_back(to, bytes);
+      } else if (row.store) {
         ImageModel::Texel stored = {};
         for (uint32_t i = 0; i < dwords; ++i) stored[i] = w.vector[data + i][lane];
         if (halves) stored = FromHalves(image, stored, packed);
@@ -1673,19 +1719,20 @@ void Executor::RunImage(Wave& w, const Inst& inst) {
         uint8_t* to = at(place, order_.Write);
         image.Encode(texel, to);
         work.stores.emplace_back(to, image.TexelBytes());
+      } else {
+        texel = read(place);
       }
     }
-    ImageModel::Texel loaded = {};
-    for (uint32_t i = 0, next = 0; i < 4; ++i)
+    for (uint32_t i = 0, next = 0; i < 4 && !gathers; ++i)
       if (channels >> i & 1) loaded[next++] = texel[i];
     if (halves) loaded = ToHalves(image, loaded, packed);
-    for (uint32_t i = 0; i < dwords && !row.store; ++i)
+    for (uint32_t i = 0; i + hasStatus < work.dwords; ++i)
       work.Word(i, lane) = isMissing ? w.vector[data + i][lane] : loaded[i];
     if (hasStatus) work.Word(dwords, lane) = isMissing;
   }
   ++w.counts.memory;
   BeginLoad(w, 0, kMemoryCycles, std::move(work));
-  if (!row.store) return;
+  if (!row.store && !row.atomic) return;
   if (target_->StoresUseExportCounter()) {
     Access reads = {nullptr, {}, {}, false};
     for (uint32_t i = 0; i < dwords; ++i) reads.reads.push_back(data + i);
@@ -1730,12 +1777,7 @@ void Executor::AccessLane(Wave& w, MemoryWork* work, uint32_t lane, uint32_t dat
     if (at && (row.atomic || row.store)) work->stores.emplace_back(at, size);
     uint32_t values[4] = {};
     if (row.atomic) {
-      const uint32_t each = row.compareSwap ? row.sources[0] / 2 : row.sources[0];
-      auto value = [&](uint32_t reg) {
-        return w.vector[reg][lane] | (each == 2 ? uint64_t(w.vector[reg + 1][lane]) << 32 : 0);
-      };
-      const uint64_t other = row.compareSwap ? value(data + each) : 0;
-      const uint64_t old = at ? ApplyAtomic(row, at, 4 * each, value(data), other) : 0;
+      const uint64_t old = at ? ApplyAtomic(row, at, w, data, row.sources[0], lane) : 0;
       memcpy(values, &old, 8);
     } else if (work->format) {
       ImageModel::Texel texel = {};

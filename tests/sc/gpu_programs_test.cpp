@@ -194,7 +194,7 @@ mov r2, l0.x
       }
 }
 
-// Atomic operations of 32 and 64 bits on all memories, with and without what they found there.
+// Atomic operations of 32 and 64 bits on all memories and on images, with and without what they found there.
 TEST(GpuPrograms, Atomics) {
   using Function = uint64_t (*)(uint64_t old, uint64_t a, uint64_t b, bool wide);
   const auto asSigned = [](uint64_t x, bool wide) { return wide ? int64_t(x) : int64_t(int32_t(x)); };
@@ -241,48 +241,53 @@ TEST(GpuPrograms, Atomics) {
                  doubles[][3] = {{0x4000000000000001, 0xC008000000000000, 0},
                                  {0x3FF0000000000000, 0x3FF0000000000000, 5}};
 
-  for (const std::string memory : {"lds", "gds", "uav"})
+  for (const std::string memory : {"lds", "gds", "uav", "image"})
     for (const bool wide : {false, true}) {
+      const bool isImage = memory == "image", isUav = isImage || memory == "uav";
       std::string head =
                       "il_cs_2_0\ndcl_num_thread_per_group 1\ndcl_cb cb1[2]\ndcl_raw_uav_id(0)\ndcl_lds_id(1) 8192\n"
-                      "dcl_gds_id(1) 8192\n",
+                      "dcl_gds_id(1) 8192\ndcl_uav_id(1)_type(2darray)_fmtx(uint)\n",
                   body;
       std::vector<uint64_t> expected;
       std::vector<std::string> names;
       uint32_t literals = 0;
-      const auto literal = [&](uint64_t value) {
+      const auto literal = [&](uint64_t value, uint32_t z = 0) {
         const std::string name = "l" + std::to_string(literals++);
         head += "dcl_literal " + name + ", " + std::to_string(uint32_t(value)) + ", " + std::to_string(value >> 32) +
-                ", 0, 0\n";
+                ", " + std::to_string(z) + ", 0\n";
         return name;
       };
       const std::string channels = wide ? ".xy" : ".x", id = memory == "uav" ? "_id(0)" : "_id(1)";
+      const std::string place = isImage ? " r2, " : " r2.x, ";
       for (const auto& operation : operations)
         for (const bool reads : {false, true}) {
           if (operation.onlyReads && !reads) continue;
           const size_t comma = operation.name.find(',');
           std::string name = operation.name.substr(0, comma);
-          if (memory == "uav" && comma != name.npos) name = operation.name.substr(comma + 1);
-          if (name.empty() || (memory == "uav" && name == "fcmp" && !reads)) continue;
+          if (isUav && comma != name.npos) name = operation.name.substr(comma + 1);
+          if (name.empty() || (isUav && name == "fcmp" && !reads)) continue;
           if (name.find("cmp") != name.npos) name += reads ? "_xchg" : memory == "gds" ? "_store" : "";
-          name = memory + (reads ? "_read_" : "_") + name + (wide && memory != "uav" ? "64" : "") + id +
-                 (wide && memory == "uav" ? "_b64" : "");
+          name = (isUav ? "uav" : memory) + (reads ? "_read_" : "_") + name + (wide && !isUav ? "64" : "") + id +
+                 (wide && isUav ? "_b64" : "");
           const auto* values = !operation.isFloat ? integers : wide ? doubles : floats;
           for (uint32_t v = 0; v < (operation.isFloat ? 2 : 4); ++v) {
             uint64_t in[3];
             for (uint32_t i = 0; i < 3; ++i) in[i] = wide ? values[v][i] : uint32_t(values[v][i]);
-            const std::string at = literal(8 * names.size()), old = literal(in[0]), a = literal(in[1]),
-                              b = literal(in[2]);
-            const bool isUav = memory == "uav";
-            body += "mov r2, " + at + ".x\n" +
-                    (isUav ? "iadd r2.x, r2.x, cb1[1].x\nuav_raw_store_id(0) mem0.xy, r2.x, "
-                           : memory + "_store64" + id + " r2.x, ") +
-                    old + ".xy\nmov r3, " + a + "\nmov r4, " + b + "\nmov r5, " + at + ".z\n";
-            body += name + (reads ? " r5" + channels + "," : "") + " r2.x, ";
+            const uint32_t i = names.size();
+            const std::string at = isImage ? literal(i % 8 | uint64_t(i / 8 % 8) << 32, i / 64) : literal(8 * i),
+                              old = literal(in[0]), a = literal(in[1]), b = literal(in[2]);
+            body += "mov r2, " + at + "\n" +
+                    (isImage ? "uav_store_id(1) r2, " + old
+                     : isUav ? "iadd r2.x, r2.x, cb1[1].x\nuav_raw_store_id(0) mem0.xy, r2.x, " + old + ".xy"
+                             : memory + "_store64" + id + " r2.x, " + old + ".xy") +
+                    "\nmov r3, " + a + "\nmov r4, " + b + "\nmov r5, " + old + ".z\n";
+            body += name + (reads ? " r5" + channels + "," : "") + place;
             // Where two values come, UAVs take the new one first.
             body += operation.twoSources ? (isUav ? "r4" + channels + ", r3" : "r3" + channels + ", r4") : "r3";
             body += channels + "\n" +
-                    (isUav ? "uav_raw_load_id(0) r6.xy, r2.x" : memory + "_load64" + id + " r6.xy, r2.x") +
+                    (isImage ? "uav_load_id(1) r6, r2"
+                     : isUav ? "uav_raw_load_id(0) r6.xy, r2.x"
+                             : memory + "_load64" + id + " r6.xy, r2.x") +
                     "\nmov r5.__zw, r6.xyxy\n";
             body += "iadd r1.x, cb1[0].x, " + literal(16 * names.size()) + ".x\nuav_raw_store_id(0) mem0, r1.x, r5\n";
             const uint64_t result = operation.result(in[0], in[1], in[2], wide);
@@ -295,9 +300,12 @@ TEST(GpuPrograms, Atomics) {
       for (uint32_t family = 1; family <= kFamilyCount; ++family) {
         const std::string where = " on family " + std::to_string(family);
         std::vector<Argument> arguments = {Argument("u64[" + std::to_string(expected.size()) + "]:0"),
-                                           Argument("u64[1000]:0")};
+                                           Argument(!isImage ? "u64[1000]:0"
+                                                    : wide   ? "rg-u32image2da[8,8,8]:0"
+                                                             : "r-u32image2da[8,8,8]:0")};
         try {
           GpuKernel kernel(family, text, family % 2 ? "-O0" : "-O2");
+          if (isImage) kernel.layout.images = {{1, {true, 1}}};
           kernel.run(arguments, {1, 1, 1}, {1, 1, 1});
         } catch (const std::exception& problem) {
           ADD_FAILURE() << memory << (wide ? " 64" : "") << where << ": " << problem.what();

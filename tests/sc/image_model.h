@@ -1,8 +1,8 @@
 // Images as the tests' driver describes them to a program. Rows and layers follow each other without gaps. Real chips have
 // other descriptors: the compiler never looks into them.
 //
-//     image     address (2 dwords), width, height, depth or layers, axes + 8 for arrays, order and type of the channels
-//               (OpenCL's numbers; 0: four channels of 32 bits, as they are)
+//     image     address (48 bits) and a hardware format, width, height, depth or layers, axes + 8 for arrays + 16 for
+//               cubes, order and type of the channels (OpenCL's numbers; 0: four channels of 32 bits, as they are)
 //     sampler   OpenCL's word, 0, 0, 0
 #pragma once
 
@@ -20,16 +20,28 @@ struct ImageModel {
   enum Sampler : uint32_t { Normalized = 1, Repeat = 2, ClampToEdge = 4, MirroredRepeat = 8, Addressing = 14, Linear = 32 };
 
   static constexpr uint32_t kIsImage = 1u << 31;   // with the height: chips may ask before they read
+  // With the address, as programs find and change it: whether channels have 32 bits, and how numbers are read.
+  static constexpr uint32_t kWideFormat = 14 << 20, kOtherFormat = 10 << 20, kScaledNumbers = 2;
 
   uint64_t address;
-  int64_t size[3];
+  int64_t size[3], step[3];  // along the axes: texels; how far they are apart
   uint32_t axes;
-  bool isArray;
+  bool isArray, isCube;          // a cube has six layers
+  bool isScaled;                 // its integers are read as floats
   const char* stored = "rgba";   // the channels of a texel; x: no channel
   uint32_t type = Raw;
 
   explicit ImageModel(const uint32_t* d)
-      : address(d[0] | uint64_t(d[1]) << 32), size{d[2], d[3] & ~kIsImage, d[4]}, axes(d[5] & 7), isArray(d[5] >> 3 & 1) {
+      : address(d[0] | uint64_t(d[1] & 0xFFFF) << 32),
+        size{d[2], d[3] & 0xFFFFFFF, d[4]},
+        axes(d[5] & 7),
+        isArray(d[5] >> 3 & 1),
+        isCube(d[5] >> 4),
+        isScaled((d[1] >> 26 & 14) == kScaledNumbers) {
+    constexpr uint32_t kLayers = 13;  // a program makes an array of a cube: the last layer's number stands there
+    if (d[3] >> 28 == kLayers) isCube = false, isArray = true, ++size[2];
+    else if (isCube) size[2] = 6 * (size[2] + 1);
+    step[0] = 1, step[1] = size[0], step[2] = size[0] * size[1];
     static const char* const kOrders[] = {"r",    "a", "rg", "ra", "rgb", "rgba", "bgra",
                                           "argb", "i", "l",  "rx", "rgx", "rgbx"};
     const uint32_t order = d[6] - 0x10B0;
@@ -37,7 +49,18 @@ struct ImageModel {
     if (!axes || coordinates() > 3 || !known) throw std::string("no such image");
     if (d[6]) stored = kOrders[order], type = d[7] - 0x10D0;
   }
-  uint32_t coordinates() const { return axes + isArray; }
+  uint32_t coordinates() const { return axes + (isArray || isCube); }
+
+  // A smaller one of the same: each texel takes the place of 2 by 2, and looks like the first of them.
+  uint32_t Levels() const { return 1 + std::ilogb(*std::max_element(size, size + axes)); }
+  ImageModel Level(uint32_t level) const {
+    ImageModel smaller = *this;
+    for (uint32_t i = 0; i < axes; ++i) {
+      smaller.size[i] = std::max<int64_t>(size[i] >> level, 1);
+      smaller.step[i] = step[i] << level;
+    }
+    return smaller;
+  }
 
   // ---- Formats
 
@@ -52,8 +75,9 @@ struct ImageModel {
   Texel Decode(const uint8_t* at) const {
     Texel texel = {0, 0, 0, IsInteger() ? 1 : BitsOf(1)};
     for (uint32_t i = 0; i < Channels(); ++i) {
-      const uint32_t value = IsPacked() ? BitsOf(float(Packed(at) >> Shift(i) & Largest(i)) / Largest(i))
-                                        : Channel(at + TexelBytes() / Channels() * i);
+      uint32_t value = IsPacked() ? BitsOf(float(Packed(at) >> Shift(i) & Largest(i)) / Largest(i))
+                                  : Channel(at + TexelBytes() / Channels() * i);
+      if (isScaled && IsInteger()) value = BitsOf(type <= Int32 ? float(int32_t(value)) : float(value));
       for (uint32_t channel = 0; channel < 4; ++channel)
         if (Holds(stored[i], channel)) texel[channel] = value;
     }
@@ -78,7 +102,7 @@ struct ImageModel {
   // Where a texel lies; 0: outside.
   uint64_t At(int64_t x, int64_t y, int64_t z) const {
     const bool inside = x >= 0 && y >= 0 && z >= 0 && x < size[0] && y < size[1] && z < size[2];
-    return inside ? address + TexelBytes() * ((z * size[1] + y) * size[0] + x) : 0;
+    return inside ? address + TexelBytes() * (x * step[0] + y * step[1] + z * step[2]) : 0;
   }
   // Whole coordinates, of which the last one may be the layer.
   uint64_t At(const uint32_t* c) const {
@@ -86,47 +110,39 @@ struct ImageModel {
     return axes == 1 && isArray ? At(is(0), 0, is(1)) : At(is(0), is(1), is(2));
   }
 
-  // A pixel reads the level whose texels are about as large as itself: slope(i, way) tells how far coordinate i is away
-  // from that of the neighbour beside or below. Each texel there takes the place of 2 by 2 below, and looks like the
-  // first of them.
+  // The level whose texels are as large as a pixel, in halves, quarters, …: slope(i, way) tells how far coordinate i is
+  // away from that of the neighbour beside or below.
   template <class Slope>
-  void MoveToLevel(bool normalized, float* c, Slope slope) const {
+  float LevelOfDetail(bool normalized, Slope slope) const {
     float apart = 0;
-    const auto texels = [&](uint32_t i) { return normalized ? float(size[i]) : 1; };
     for (uint32_t i = 0; i < axes; ++i)
-      for (uint32_t way : {0, 1}) apart = std::max(apart, std::fabs(slope(i, way)) * texels(i));
-    float step = 1;
-    while (2 * step <= apart && step < 1024) step *= 2;
-    for (uint32_t i = 0; i < axes && step > 1; ++i)
-      c[i] = (std::floor(c[i] * texels(i) / step) * step + 0.5f) / texels(i);
+      for (uint32_t way : {0, 1}) apart = std::max(apart, std::fabs(slope(i, way)) * (normalized ? size[i] : 1));
+    return std::log2(double(apart));
   }
 
-  // read(place) gives the texel at a place.
+  // read(place) gives the texel at a place; 0 lies outside.
   template <class Read>
   Texel Sample(uint32_t sampler, bool normalized, const float* c, Read read) const {
-    Axis axis[3] = {};
-    for (uint32_t i = 0; i < axes; ++i) axis[i] = Along(c[i], size[i], sampler, normalized);
-    if (isArray) axis[2].low = std::clamp<int64_t>(std::rint(c[axes]), 0, size[2] - 1);
-    const auto texel = [&](uint32_t corner) {
-      const auto at = [&](uint32_t i) { return corner >> i & 1 ? axis[i].high : axis[i].low; };
-      const uint64_t place = At(at(0), at(1), at(2));
-      return place ? read(place) : Border();
-    };
-    if (!(sampler & Linear)) return texel(0);
+    const std::array<Axis, 3> axis = AxesAt(sampler, normalized, c);
+    if (!(sampler & Linear)) return read(At(axis[0].low, axis[1].low, axis[2].low));
     float sum[4] = {};
     for (uint32_t corner = 0; corner < 8; ++corner) {
       float weight = 1;
       for (uint32_t i = 0; i < 3; ++i) weight *= corner >> i & 1 ? axis[i].weight : 1 - axis[i].weight;
       if (weight == 0) continue;
-      const Texel bits = texel(corner);
-      for (uint32_t i = 0; i < 4; ++i) {
-        float value;
-        memcpy(&value, &bits[i], 4);
-        sum[i] += weight * value;
-      }
+      const Texel bits = read(Corner(axis, corner));
+      for (uint32_t i = 0; i < 4; ++i) sum[i] += weight * FloatOf(bits[i]);
     }
     Texel result;
     memcpy(result.data(), sum, sizeof sum);
+    return result;
+  }
+  // One channel of the four texels that are filtered, round from the lower left one on.
+  template <class Read>
+  Texel Gather(uint32_t sampler, bool normalized, const float* c, uint32_t channel, Read read) const {
+    const std::array<Axis, 3> axis = AxesAt(sampler | Linear, normalized, c);
+    Texel result;
+    for (uint32_t i = 0; i < 4; ++i) result[i] = read(Corner(axis, "\2\3\1\0"[i]))[channel];
     return result;
   }
 
@@ -215,6 +231,19 @@ struct ImageModel {
     int64_t low, high;
     float weight;            // of the higher texel
   };
+  uint64_t Corner(const std::array<Axis, 3>& axis, uint32_t corner) const {
+    const auto at = [&](uint32_t i) { return corner >> i & 1 ? axis[i].high : axis[i].low; };
+    return At(at(0), at(1), at(2));
+  }
+  // Places on a cube's faces go from 1 to 2; a cube of an array takes the numbers of eight faces.
+  std::array<Axis, 3> AxesAt(uint32_t sampler, bool normalized, const float* c) const {
+    std::array<Axis, 3> axis = {};
+    for (uint32_t i = 0; i < axes; ++i) axis[i] = Along(c[i] - isCube, size[i], sampler, normalized);
+    if (coordinates() == axes) return axis;
+    const int64_t layer = std::rint(c[axes]);
+    axis[2].low = std::clamp<int64_t>(isCube ? layer / 8 * 6 + layer % 8 : layer, 0, size[2] - 1);
+    return axis;
+  }
   static Axis Along(float place, int64_t size, uint32_t sampler, bool normalized) {
     const uint32_t mode = sampler & Addressing;
     if (normalized && mode == Repeat) place -= std::floor(place);

@@ -1,8 +1,12 @@
-// Image accesses of IL as machine code, and other instructions that the executor doesn't have: the listing tells what
-// became of them.
+// Image accesses of IL: what machine code they and other rare instructions become, and which texels they find.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
+#include <cstring>
+
 #include "sc/families.h"
+#include "sc/image_model.h"
 #include "sc/isa_asm/tk4.h"
 #include "tools/gpu_kernel.h"
 
@@ -163,4 +167,173 @@ TEST(Images, BecomeMachineCode) {
           ADD_FAILURE() << where << ": " << problem.what();
         }
       }
+}
+
+// ---- What they find
+
+namespace {
+
+constexpr int kSide = 8, kLanes = 16;
+
+struct ImageKind {
+  const char *type, *argument;
+  int axes, layers;
+  bool isCube = false;
+  bool hasCubes() const { return layers > 6; }
+};
+constexpr ImageKind kImageKinds[] = {{"1d", "1d[8]", 1, 0},
+                                     {"2d", "2d[8,8]", 2, 0},
+                                     {"3d", "3d[8,8,8]", 3, 0},
+                                     {"1darray", "1da[8,3]", 1, 3},
+                                     {"2darray", "2da[8,8,3]", 2, 3},
+                                     {"cubemap", "cube[8,8,6]", 2, 6, true},
+                                     {"cubemaparray", "cubea[8,8,12]", 2, 12, true}};
+
+// Sources behind the coordinates: c what texels are compared with, l a level, b a bias, g gradients, o offsets.
+constexpr struct {
+  const char *name, *sources;
+} kReads[] = {
+    {"sample", ""},       {"sample_po", "o"},       {"sample_b", "b"},    {"sample_b_po", "bo"},
+    {"sample_l", "l"},    {"sample_l_po", "lo"},    {"sample_g", "g"},    {"sample_g_po", "go"},
+    {"sample_c", "c"},    {"sample_c_po", "co"},    {"sample_c_lz", "c"}, {"sample_c_lz_po", "co"},
+    {"sample_c_l", "cl"}, {"sample_c_l_po", "clo"}, {"sample_c_g", "cg"}, {"sample_c_g_po", "cgo"},
+    {"sample_c_b", "cb"}, {"sample_c_b_po", "cbo"}, {"fetch4", ""},       {"fetch4po", "o"},
+    {"fetch4c", "c"},     {"fetch4poc", "co"},      {"fetch4_b", "b"},    {"fetch4_po_b", "bo"},
+    {"fetch4_l", "l"},    {"fetch4_po_l", "lo"},    {"fetch4_c_lz", "c"}, {"fetch4_po_c_lz", "co"},
+    {"load", ""},
+};
+
+using Texel = std::array<int, 3>;  // its place; the last number may be a layer
+
+// A texel's value tells its place. In a smaller image it is the first one of those that it stands for.
+float ValueAt(const ImageKind& kind, const Texel& texel, const Texel& offset, bool isSmaller, bool isLoad) {
+  int value = 1 + (kind.layers ? texel[2] * kSide * kSide : 0);
+  for (int i = 0, step = 1; i < kind.axes; ++i, step *= kSide) {
+    const int at = texel[i] + offset[i], inside = std::clamp(at, 0, (kSide >> isSmaller) - 1);
+    if (isLoad && at != inside) return 0;
+    value += (inside << isSmaller) * step;
+  }
+  return value;
+}
+
+// Of a sample, with the lowest level behind them.
+std::array<float, 4> CoordinatesOf(const ImageKind& kind, const Texel& texel, bool isSmaller) {
+  std::array<float, 4> c = {0, 0, 0, float(isSmaller)};
+  for (int i = 0; i < kind.axes; ++i) c[i] = (texel[i] + 0.75f) / (kSide >> isSmaller);
+  if (kind.layers && !kind.isCube) c[kind.axes] = texel[2] + 0.25f;
+  if (!kind.isCube) return c;
+  if (kind.hasCubes()) c[3] = texel[2] / 6 + 0.25f;
+  // The way from the cube's middle to the place on a face
+  const int face = texel[2] % 6;
+  const float s = 2 * c[0] - 1, t = 2 * c[1] - 1, major = face % 2 ? -1 : 1;
+  if (face < 2) return {major, -t, -s * major, c[3]};
+  if (face < 4) return {s, major, t * major, c[3]};
+  return {s * major, -t, major, c[3]};
+}
+
+}  // namespace
+
+TEST(Images, ReadsFindTexels) {
+  for (const ImageKind& kind : kImageKinds)
+    for (const std::string type : {"f32", "f32 of two", "u32", "i16"}) {
+      const bool chooses = type.size() > 3, isInteger = type[0] != 'f';  // lanes choose one of two images
+      const std::string format = type[0] == 'f' ? "(float)" : type[0] == 'u' ? "(uint)" : "(sint)";
+      std::string il =
+          "il_cs_2_0\ndcl_num_thread_per_group 16\ndcl_cb cb1[4]\ndcl_raw_uav_id(0)\n"
+          "dcl_literal l0, 0, 1, 16, 256\ndcl_literal l1, 1, -1, 1, 80\ndcl_literal l2, 1.0, 0, 0, 0\n"
+          "dcl_literal l3, 0.25, 0, 0, 0\ndcl_literal l4, 0, 0.125, 0, 0\n";
+      for (const char* id : {"0", "1"})
+        il += std::string("dcl_resource_id(") + id + ")_type(" + kind.type + ")_fmtx" + format + "_fmty" + format +
+              "_fmtz" + format + "_fmtw" + format + "\n";
+      il +=
+          "imad r0.x, vAbsTidFlat.x, l1.w, cb1[1].x\nimad r7.x, vAbsTidFlat.x, l0.z, cb1[0].x\n"
+          "iand r8, vAbsTidFlat.x, l0.y\nmov r9, l0.x\n";
+      for (const char* r : {"r1", "r2", "r3", "r4", "r5"})
+        il += std::string("uav_raw_load_id(0) ") + r + ", r0.x\niadd r0.x, r0.x, l0.z\n";
+
+      // r1 to r5: coordinates in the image and in the one of half its size, those of their texels, and what to compare
+      // with
+      Texel texels[kLanes];
+      float given[kLanes][5][4] = {};
+      for (int lane = 0; lane < kLanes; ++lane) {
+        const Texel& t = texels[lane] = {lane % 4, lane / 4, kind.isCube ? lane % kind.layers : lane % 2 + 1};
+        for (const bool isSmaller : {false, true}) {
+          memcpy(given[lane][isSmaller], CoordinatesOf(kind, t, isSmaller).data(), 16);
+          const int whole[4] = {t[0], t[kind.axes == 1 ? 2 : 1], kind.hasCubes() ? t[2] % 6 : t[2],
+                                kind.hasCubes() ? t[2] / 6 : isSmaller};
+          memcpy(given[lane][2 + isSmaller], whole, 16);
+        }
+        given[lane][4][0] = ValueAt(kind, t, {}, false, false) + 0.5f * (lane % 2);
+      }
+
+      std::vector<float> expected;
+      std::vector<std::string> reads;
+      for (const auto& [read, sources] : kReads)
+        for (const std::string modifier : {"", "_aoffimmi(1,-1,1)", "_clamp"}) {
+          const std::string name = read, letters = sources;
+          const auto has = [&letters](char source) { return letters.find(source) != letters.npos; };
+          const bool gathers = name[0] == 'f', isLoad = name == "load", clamps = modifier == "_clamp",
+                     moves = has('o') || modifier[1] == 'a';
+          if ((modifier[1] == 'a' && has('o')) || (has('c') && isInteger)) continue;
+          if (clamps && (isLoad || has('l') || name.find("lz") != name.npos || kind.hasCubes())) continue;
+          const bool isSmaller = clamps || has('l') || has('b') || has('g') || (isLoad && !moves && !kind.hasCubes());
+          const uint32_t channel = reads.size() % 4;
+          std::string text = name + (chooses ? "_ext" : "") + "_resource(0)" + (isLoad ? "" : "_sampler(0)") + modifier;
+          if (chooses) text += std::string("_resourcetype(") + kind.type + ")_non_uniform_res_idx";
+          if (gathers) text += std::string("_compselect(") + "xyzw"[channel] + ")";
+          text += " r6, r" + std::to_string(1 + isSmaller + 2 * isLoad);
+          if (has('c')) text += ", r5.x";
+          if (has('l') || has('b')) text += ", l2.x";
+          if (has('g')) text += ", l3, l4";
+          if (has('o')) text += ", l1";
+          if (chooses) text += ", r8.x, r9.x";
+          il += text + "\nuav_raw_store_id(0) mem0, r7.x, r6\niadd r7.x, r7.x, l0.w\n";
+          reads.push_back(text);
+          for (int lane = 0; lane < kLanes; ++lane)
+            for (int i = 0; i < 4; ++i) {  // a gather goes round, from the lower left texel on
+              const Texel offset = {moves + (gathers && (i == 1 || i == 2)), -moves + (gathers && i < 2), moves};
+              const float value = ValueAt(kind, texels[lane], offset, isSmaller, isLoad),
+                          added = 5000 * (chooses && lane % 2) + 1000 * (has('c')  ? 0
+                                                                         : gathers ? channel
+                                                                                   : i);
+              expected.push_back(has('c') ? given[lane][4][0] <= value + added : value ? value + added : 0);
+            }
+        }
+      il += "endmain\nend\n";
+
+      const std::string image = type.substr(0, 3) + "image" + kind.argument + ":0";
+      for (uint32_t family = 1; family <= kFamilyCount; ++family) {
+        const std::string where = std::string(" ") + kind.type + " of " + type + " on family " + std::to_string(family);
+        std::vector<Argument> arguments = {Argument("f32[" + std::to_string(expected.size()) + "]:0"),
+                                           Argument("f32[320]:0"), Argument(image), Argument(image)};
+        memcpy(arguments[1].data.get(), given, sizeof given);
+        for (int which : {0, 1}) {
+          const Argument& a = arguments[2 + which];
+          const int row = kind.axes == 1 ? kSide * kSide : kSide;
+          for (size_t i = 0; i < a.size / a.width; ++i) {
+            const int value = 1 + i / 4 / kSide * row + i / 4 % kSide + i % 4 * 1000 + which * 5000;
+            const float number = value;
+            memcpy(a.data.get() + i * a.width, isInteger ? static_cast<const void*>(&value) : &number, a.width);
+          }
+        }
+        try {
+          sctest::NamedSwitches switches;
+          if (family % 3 == 0) switches.TurnOn("DirectRoute");
+          GpuKernel kernel(family, il, (family + chooses) % 2 ? "-O0" : "-O2", switches);
+          kernel.layout.images = {{2, {false, 0}}, {3, {false, 1}}};
+          kernel.layout.samplers = {{0, sctest::ImageModel::Normalized | sctest::ImageModel::ClampToEdge}};
+          kernel.run(arguments, {kLanes, 1, 1}, {kLanes, 1, 1});
+        } catch (const std::exception& problem) {
+          ADD_FAILURE() << where << ": " << problem.what();
+          continue;
+        }
+        for (size_t i = 0; i < expected.size(); ++i) {
+          float found;
+          int32_t whole;
+          memcpy(&found, arguments[0].data.get() + 4 * i, 4), memcpy(&whole, &found, 4);
+          EXPECT_EQ(expected[i], isInteger ? whole : found)
+              << reads[i / 4 / kLanes] << ", lane " << i / 4 % kLanes << ", channel " << i % 4 << where;
+        }
+      }
+    }
 }

@@ -9,6 +9,7 @@
 //     local:256                local memory, in bytes
 //     pipe:12,100              a pipe for 100 packets of 12 bytes; only hosts have them
 //     f32image2d[4,3]:0,1      an image of 4 x 3 texels, each with four channels; 1d, 1da, 1db, 2d, 2da, 3d
+//     f32imagecube[2,2,6]:0    a cube of six faces; cubea: several
 //     bgra-unorm8image2d[4,3]:0,1      one with channels of another order and type, and its numbers as they are stored
 //
 // Types are i and u for whole numbers of 8 to 64 bits, f for 16 to 64.
@@ -36,7 +37,7 @@ struct Argument {
   unsigned axes = 0;             // 0: a buffer
   uint32_t order = 0, channelType = 0;   // OpenCL's numbers
   unsigned texelNumbers = 4;
-  bool isArray = false;
+  bool isArray = false, isCube = false;
   bool isLate = false;
 
   static constexpr size_t kAlignment = 128;  // that of the largest vector
@@ -140,12 +141,13 @@ struct Argument {
   }
 
   size_t texelsOf(const std::string& word, const std::string& imageKind, std::string sizes) {
-    static const char* const kKinds[] = {"1db", "1d", "2d", "3d", "1da", "2da"};
+    static const char* const kKinds[] = {"1db", "1d", "2d", "3d", "1da", "2da", "cube", "cubea"};
     const size_t which = std::find(kKinds, std::end(kKinds), imageKind) - kKinds;
     if (which == std::size(kKinds)) throw wrong(word, "has an unknown type");
-    isArray = which > 3;
-    axes = isArray ? which - 3 : which;
-    for (size_t i = 0; i < std::max<size_t>(axes + isArray, 1); ++i) {
+    isCube = which > 5;
+    isArray = which > 3 && which != 6;
+    axes = isCube ? 2 : isArray ? which - 3 : which;
+    for (size_t i = 0; i < std::max<size_t>(axes + (isArray || isCube), 1); ++i) {
       const size_t comma = std::min(sizes.find(','), sizes.size());
       extent[isArray && i == axes ? 2 : i] = number(word, sizes.substr(0, comma), false);
       sizes.erase(0, comma + 1);

@@ -139,12 +139,13 @@ void GpuHost::setImage(const KernelArgRecord& record, const Argument& a, uint32_
     if (a.texelNumbers * a.width != 16) throw std::runtime_error("image buffers have four channels of 32 bits here");
     words = buffer(address, 16 * width, 16);
   } else {
+    using Model = sctest::ImageModel;
     words = {uint32_t(address),
-             uint32_t(address >> 32),
+             uint32_t(address >> 32) | (a.width == 4 ? Model::kWideFormat : Model::kOtherFormat),
              width,
-             height | sctest::ImageModel::kIsImage,
-             depth,
-             a.axes + 8u * a.isArray,
+             height | Model::kIsImage,
+             a.isCube ? depth / 6 - 1 : depth,
+             a.axes + 8u * a.isArray + 16u * a.isCube,
              a.order,
              a.channelType};
   }
