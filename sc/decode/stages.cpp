@@ -20,7 +20,8 @@ using namespace il;
 
 namespace {
 
-constexpr uint32_t kMostInputs = 64, kMostOutputs = 64, kMostCopied = 5 * SCVertexCopy::kRegisters;
+// Each stream has its own, and channels of a register may mean different things.
+constexpr uint32_t kMostInputs = 4 * 32 * 4, kMostOutputs = 5 * SCVertexCopy::kRegisters;
 
 bool IsInput(uint32_t stage, uint32_t type) {
   switch (type) {
@@ -281,7 +282,7 @@ StageOutput& ExpansionInfo::OutputOf(uint32_t type, int32_t number) {
   for (StageOutput& output : cfg->outputs)
     if (output.type == type && output.number == number) return output;
   const bool isColor = compiler->stage() == SCStagePS && (type == reg::o || type == reg::oC);
-  if (cfg->outputs.size() == (compiler->copied ? kMostCopied : kMostOutputs) || uint32_t(number) >= (isColor ? kColors : 256))
+  if (cfg->outputs.size() == kMostOutputs || uint32_t(number) >= (isColor ? kColors : 256))
     compiler->FatalError(SCFatalProgram);
   cfg->outputs.PushBack(
       {type, number, UsageOfType(type), IndexOfType(type, number), NewTemp(), 0, 0, 0, false, 0, false, 0});
@@ -294,7 +295,7 @@ StageOutput& ExpansionInfo::DeclaredOutput(const ILOperand& operand, Usage usage
   made.usage = usage, made.clips = made.culls = made.written = 0;
   made.stream = std::max(cfg->geometry.stream, 0), made.channels = declared;
   const bool isPixel = compiler->stage() == SCStagePS;
-  StageOutput* output = Declare(cfg->outputs, made, compiler->copied ? kMostCopied : kMostOutputs,
+  StageOutput* output = Declare(cfg->outputs, made, kMostOutputs,
                                 [&](const StageOutput& other) { return isPixel || other.usage == usage; });
   if (!output) compiler->FatalError(SCFatalProgram);
   if (usage == Usage::ClipDistance) output->clips |= declared;

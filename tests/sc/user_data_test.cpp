@@ -439,6 +439,10 @@ endif
 ifnz b1
 mov r1.w, l0.y
 endif
+loop i0
+iadd r1.w, r1.w, l0.y
+endloop
+iadd r1.x, r1.x, b0
 uav_raw_store_id(0) mem0, l0.x, r1
 endmain
 end
@@ -452,16 +456,18 @@ end
   const SCFloatConst floats[] = {
       {0, 5, {bits(1)}}, {0, 6, {bits(2)}}, {0, 7, {bits(1)}}, {0, 8, {256}}, {0, 9, {0}}};
   const uint32_t bools[] = {1, 0};
+  const SCIntConst ints[] = {{2, 0, 1, 0}};              // rounds
   for (uint32_t family = 1; family <= kFamilyCount; ++family)
     for (uint32_t level : {0, 2}) {
       sctest::IlCompile compile;
       compile.source.floatConsts[1] = floats, compile.source.u32NumFloatConst[1] = std::size(floats);
       compile.source.boolConsts[1] = bools, compile.source.u32NumBoolConst[1] = std::size(bools);
+      compile.source.intConsts[1] = ints, compile.source.u32NumIntConst[1] = std::size(ints);
       ASSERT_EQ(0u, compile.Run(family, il.words, level)) << compile.step << compile.client.printed;
       ASSERT_EQ(1u, compile.elements.size());          // no constants
       sctest::Executor run(family, compile.client.code);
       run.memory.Map(0x1000, 16);
-      const uint32_t registers[] = {0x1000, 0, 16, 0x24FAC}, expected[] = {3, 1, 0, 3};
+      const uint32_t registers[] = {0x1000, 0, 16, 0x24FAC}, expected[] = {4, 1, 0, 5};
       std::copy(std::begin(registers), std::end(registers), run.waves[0].scalar);
       run.waves[0].scalar[126] = 1, run.waves[0].scalar[127] = 0;
       ASSERT_EQ("", run.Run()) << family;
