@@ -580,7 +580,10 @@ class declarator_scanner {
     const type_qualifier_set outer =
         std::exchange(exprs.own_object_qualifiers, without_private(supplement.this_qualifiers));
     const bool is_nested = std::exchange(exprs.in_trailing_return, true);
+    const bool lacked_object =
+        std::exchange(exprs.lacks_object, state_.written_storage_class == sc_static || state_.is_friend);
     il_type* type = type_name();
+    exprs.lacks_object = lacked_object;
     exprs.own_object_qualifiers = outer;
     exprs.in_trailing_return = is_nested;
     state_.specifier_type = state_.has_auto_type && is_simple ? type : error_type();

@@ -378,6 +378,10 @@ void scan_named_cast(operand& op, uint32_t) {
     end = bracket.close(msg_exp_rparen);
   }
   if (is_error_type(c.type)) convert_operand_to_error(op);
+  if (op.kind != ok_error && c.op == tok_dynamic_cast && in_constant_context()) {
+    error_in_expr_at(msg_bad_constant_operator, start);
+    convert_operand_to_error(op);
+  }
   if (op.kind != ok_error && c.op == tok_const_cast && opt.microsoft_bugs && is_enum_type(c.type)) {
     warning_in_expr_at(msg_nonstd_const_cast_to_enum, c.type_position);
     c.op = tok_static_cast;

@@ -72,7 +72,7 @@ static bool make_this_operand(operand& op) {             // false: there is none
 // this: 'this'
 void scan_this(operand& op, uint32_t) {
   ++scopes.names.types;
-  if (!make_this_operand(op))
+  if (exprs.lacks_object || !make_this_operand(op))
     reject(op, opt.lambdas && is_in_closure() ? msg_this_in_lambda_body : msg_bad_use_of_this, lex.curr_token_position);
   else if (in_expression_of(ek_integral_constant))
     reject(op, msg_expr_not_constant, lex.curr_token_position);

@@ -60,6 +60,12 @@ void define_microsoft_macros() {
   define("_M_IX86", "600");
 }
 
+// "ulong" is a word of OpenCL alone.
+std::string type_name_of(integer_kind kind) {
+  const std::string name = integer_kind_name(kind);
+  return opt.opencl_level || name[0] != 'u' ? name : "unsigned " + name.substr(1);
+}
+
 void define_gnu_macros() {
   uint32_t v = opt.gnu_version, major = v / 10000, minor = v % 10000 / 100, patch = v % 100;
   define("__GNUC__", std::to_string(major));
@@ -72,11 +78,8 @@ void define_gnu_macros() {
       std::to_string(major) + "." + std::to_string(minor) + (patch ? "." + std::to_string(patch) : "");
   define("__VERSION__", "\"TAV " + std::string(opt.gnu_c_mode ? "gcc" : "g++") + " " + version + " mode\"", kProtected);
   if (v >= 40400) {
-    auto name = [](integer_kind kind) {                  // "ushort" is a word of OpenCL alone
-      return opt.opencl_level ? integer_kind_name(kind) : std::string("unsigned ") + (integer_kind_name(kind) + 1);
-    };
-    define("__CHAR16_TYPE__", name(target.char16_t_int_kind), kProtected);
-    define("__CHAR32_TYPE__", name(target.char32_t_int_kind), kProtected);
+    define("__CHAR16_TYPE__", type_name_of(target.char16_t_int_kind), kProtected);
+    define("__CHAR32_TYPE__", type_name_of(target.char32_t_int_kind), kProtected);
   }
 }
 
@@ -161,8 +164,8 @@ void define_predefined_macros() {
   define_if(opt.variadic_templates, "__VARIADIC_TEMPLATES");
   define_if(true, "__TAV__");
   define("__TAV_VERSION__", "404", kProtected);
-  define("__TAV_SIZE_TYPE__", integer_kind_name(target.size_t_int_kind), kProtected);
-  define("__TAV_PTRDIFF_TYPE__", integer_kind_name(target.ptrdiff_t_int_kind), kProtected);
+  define("__TAV_SIZE_TYPE__", type_name_of(target.size_t_int_kind), kProtected);
+  define("__TAV_PTRDIFF_TYPE__", type_name_of(target.ptrdiff_t_int_kind), kProtected);
   if (gnu) define_gnu_macros();
   if (opt.building_runtime) define_runtime_macros();
 

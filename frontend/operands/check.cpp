@@ -353,7 +353,7 @@ message_id returned_pointer_message(const il_expr_node* pointer) {
         if (!is_pointer_type(node->type) || !is_pointer_type(next->type)) return {};
         break;
       case eok_address_of: case eok_array_to_pointer: case eok_parens: case eok_dot_field: case eok_indirect:
-      case eok_base_class_cast: break;
+      case eok_reference_to: case eok_ref_indirect: case eok_base_class_cast: case eok_derived_class_cast: break;
       case eok_padd: case eok_psubtract: case eok_subscript: {
         const il_expr_node* base = skip_parens(next);
         if (base->kind != enk_operation || base->op != eok_array_to_pointer) return {};

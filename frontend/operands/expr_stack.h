@@ -49,7 +49,8 @@ struct expr_stack_state {            // of a translation unit
   bool in_lasting = false;             // a default argument is read, which outlives …
   const il_scope* without_locals_of = nullptr;           // … this function; null: it's of a class's member
   type_qualifier_set own_object_qualifiers = 0;          // of *this, behind the declarator of a member function
-  bool in_trailing_return = false;     // it may use what its class has so far
+  bool in_trailing_return = false;     // it may use what its class has so far …
+  bool lacks_object = false;           // … but for `this`: the function is called without
   bool names_own_object = false;       // the type of a member names another one
 };
 extern thread_local expr_stack_state& exprs;

@@ -182,6 +182,14 @@ void specialize_member(symbol* s, const source_position& at) {
   }
 }
 
+// It throws what its own declaration says. GNU's compilers let that be something else.
+void take_exception_spec(const symbol* member, const il_type* declared, const source_position& at) {
+  il_type* type = member->routine->type;
+  if (member->routine->is_specialization || type->kind != tk_routine) return;
+  if (!opt.gnu_cplusplus_mode) check_exception_spec(declared, member, at, true);
+  type->routine_supplement->exception_spec = skip_typerefs(declared)->routine_supplement->exception_spec;
+}
+
 // The function of this name and type, or what else has the name.
 symbol* member_of_type(symbol* named, il_type* type) {
   if (named->kind != sk_overloaded_function && named->kind != sk_member_function) return named;
@@ -351,8 +359,10 @@ void explicit_specialization(token_cache tokens, pending_pragma* pragmas) {
     check_virtual(named, virtual_position);
     if (named && (named->kind == sk_member_function || named->kind == sk_static_data_member)) {
       check_empty_headers(named, f.name.position);
-      if (named->kind == sk_member_function && has_default_arguments(f.state.declared_type))
-        error_at(msg_default_arg_expr_not_allowed, f.name.position);
+      if (named->kind == sk_member_function) {
+        if (has_default_arguments(f.state.declared_type)) error_at(msg_default_arg_expr_not_allowed, f.name.position);
+        take_exception_spec(named, f.state.declared_type, f.name.position);
+      }
       specialize_member(named, f.name.position);
     }
   }

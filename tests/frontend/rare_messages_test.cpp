@@ -1138,7 +1138,15 @@ TEST(RareMessages, WhatCastsAndBitFieldsGive) {
       {"2:839w 2:839w 3:839w 4:1059w",
        "struct S { }; struct D : S { }; int &f(int c, int *p) { static int s; int x = 1, y = 2; if (c) return *++p;\n"
        "if (c > 1) return c ? s : x; return ++y; }\nS &g(D d) { return d; }\nS *h(D d) { return &d; }"},
+      {"2:839w 3:839w 4:1059w",
+       "struct S { }; struct D : S { }; const S &e(const S &s) { return static_cast<const S &>(s); }\n"
+       "const S &f(D d) { return static_cast<const S &>(d); }\nS &g(S s) { return static_cast<D &>(s); }\n"
+       "S *h(S s) { return static_cast<D *>(&s); }"},
+      {"2:57 3:57", "struct S { virtual ~S(); } s; struct D : S { int n; }; template<D *> struct T;\n"
+       "T<dynamic_cast<D *>(&s)> *t;\nint a[dynamic_cast<D &>(s).n], b[sizeof(dynamic_cast<D &>(s))];", {"--rtti"}},
       {"2:464", "struct S { }; S &&g();\nS &s = g();", {"--c++11"}},
+      {"1:261 2:261", "struct S { int x; static auto f() -> decltype(this->x);\n"
+       "friend auto g() -> decltype(this->x); auto h() -> decltype(this->x); };", {"--c++11"}},
       {"2:647 3:647", "struct S; int S::*__restrict p;\nvoid (S::*__restrict q)();\nvoid f(int &__restrict, void (&__restrict)());"},
       {"1:1718w", "typedef int &R; int i; R &__restrict r = i; int &__restrict s = i;"},
       {"2:507", "struct S { void f(); };\nvoid (S::*p)() = S::f;"},

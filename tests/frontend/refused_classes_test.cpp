@@ -510,6 +510,10 @@ TEST(RefusedClasses, ExceptionSpecifications) {
           template<> void f(long);)",
        "3:808 4:809", {"--strict"}},
       {"template<class T> void f(T) throw(int); template<> void f(char) throw(char);", ""},
+      {"template<class T> struct A { void f() throw(); void g() throw(T); };\ntemplate<> void A<int>::f();\n"
+       "template<> void A<int>::g() throw(char);\ntemplate<> void A<int>::g() throw(char) { }", "2:809 3:808", {"--strict"}},
+      {"template<class T> struct A { void f() throw(); }; template<> void A<int>::f() { }\n"
+       "template<> void A<char>::f() throw(int); template<> void A<char>::f() { }", "2:544"},
       {"extern void (*p)() throw(int); extern void (*p)() throw(const int);\nextern void (*p)() throw(const int *);", "2:539"},
       {"struct S { ~S(); }; S::~S() throw() { }", "1:539"},
       {"struct S { ~S(); }; S::~S() throw() { } struct T { virtual ~T() throw(); }; struct U : T { ~U(); };", "", {"--c++11"}},
