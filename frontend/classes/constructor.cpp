@@ -223,8 +223,13 @@ class constructor_initializer {
     p->at = name.position;
     if (p->is_nested) whole_around(p)->is_written = true;
     if (constructed_class(p->type)) construct(*p);
-    else if (is_error_type(p->type)) scan_dropped_arguments();
+    else if (is_error_type(p->type) || may_have_constructor(p->type)) scan_dropped_arguments();
     else p->init = scan_value(p->type, named(*p));
+  }
+
+  // In a template, when its base is unknown.
+  static bool may_have_constructor(const il_type* type) {
+    return is_class_type(type) && skip_typerefs(type)->symbol->class_supplement->has_unknown_base;
   }
 
   part* only_base() {

@@ -158,8 +158,8 @@ special_declaration scan_special_declaration(decl_parse_state& state) {
   if (lex.curr_token == tok_semicolon) {
     cannot_bind_to_curr_construct();
     if (state.leading_attributes) check_unattached_attributes(state.leading_attributes);
-    else if (state.follows_linkage) soft_error_here(msg_exp_declaration);
-    else diag_here(strict_or(sev_remark), msg_extra_semicolon);
+    else if (state.follows_linkage && !opt.cplusplus11_mode) soft_error_here(msg_exp_declaration);
+    else if (!opt.cplusplus11_mode) diag_here(strict_or(sev_remark), msg_extra_semicolon);
     get_token();
     return done;
   }

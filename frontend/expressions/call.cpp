@@ -582,6 +582,12 @@ void make_builtin_call(const char* name, arg_operand_list& arguments, operand& r
   set_operand_positions(result, range.start, range.end);
 }
 
+// template <class... T> ... [](T... t) { }
+static bool may_be_several_functions(const symbol* set) {
+  return set->kind == sk_member_function && set->parent_class->class_supplement->is_lambda_closure &&
+         is_beyond_judgement(set->routine->type);
+}
+
 // s(1): its operator(), or the function whose address it converts to.
 static void call_object(operand& op, arg_operand_list& arguments, const source_position& end) {
   il_type* class_type = skip_typerefs(op.type);
@@ -593,7 +599,7 @@ static void call_object(operand& op, arg_operand_list& arguments, const source_p
     convert_operand_to_error(op);
     return drop_arg_operand_list(arguments);
   }
-  const bool is_unknown = !set && (is_beyond_judgement(op) || has_unknown_argument(arguments));
+  const bool is_unknown = set ? may_be_several_functions(set) : is_beyond_judgement(op) || has_unknown_argument(arguments);
   if (!is_unknown && is_incomplete_type(class_type)) error_in_expr_at(msg_object_not_callable, op.start_position);
   else if (!is_unknown)
     chosen = select_function_of_object(set, {op.type, arguments}, op.start_position, conversion);

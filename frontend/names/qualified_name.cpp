@@ -22,6 +22,14 @@
 #include "frontend/types/type_test.h"
 
 namespace fe {
+
+symbol* symbol_of_unknown(symbol_header* header, bool is_member, const source_position& at) {
+  symbol* s = alloc_symbol(sk_type, header, at);
+  s->type = error_type();
+  s->may_be_value = is_member;
+  return s;
+}
+
 namespace {
 
 // --- operator+ ---
@@ -98,14 +106,6 @@ bool begins_qualified_name() {
   if (lex.curr_token != tok_colon_colon) return false;
   token_kind next = next_token();
   return next == tok_identifier || next == tok_operator; // not "::new" and "::delete"
-}
-
-// What an error makes unknown may be a type or anything else: nobody complains about its use.
-symbol* symbol_of_unknown(symbol_header* header, bool is_member, const source_position& at) {
-  symbol* s = alloc_symbol(sk_type, header, at);
-  s->type = error_type();
-  s->may_be_value = is_member;
-  return s;
 }
 
 // "template" in front of a name with arguments, which only templates need.

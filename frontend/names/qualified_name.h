@@ -38,6 +38,9 @@ bool needs_typename(const locator& name);
 
 bool names_constructor(const locator& name);             // S::S
 
+// What an error makes unknown may be a type or anything else: nobody complains about its use.
+symbol* symbol_of_unknown(symbol_header* header, bool is_member, const source_position& at);
+
 // Says that the qualifier has nothing of this name.
 void report_missing_member(const locator& name);
 void report_missing_declaration(const locator& name);     // void N::f(): it would be declared there first

@@ -619,6 +619,8 @@ static bool conversion_possible(operand& op, il_type* type, message_id failure, 
   take_named_null(op, type);
   if (!may_take_object(op, type)) convert_operand_value(op);
   if (op.kind == ok_error || is_error_type(type)) return op.kind != ok_error;
+  if (is_reference_type(type) && is_error_type(skip_typerefs(type)->pointed_type))
+    return convert_operand_to_error(op), false;
   bool is_possible = find_conversion(op, type, occasion, found);
   trace_line("conversion_possible", 4, is_possible ? "conversion_possible: okay, from %t1 to %t2"
                                                    : "conversion_possible: not okay, from %t1 to %t2", op.type, type);
