@@ -104,7 +104,7 @@ std::map<uint32_t, bool> OpcodesOf(uint32_t family) {
       add(info->ChosenOpcode(), !info->HasHw(IrHwInteger | IrHwIntegerResult));
   for (uint32_t opcode = 0; opcode < kOpcodeCount; ++opcode)
     if (!strncmp(SCOpcodeTable::Get(opcode).name, "V_PK_", 5))
-      add(opcode, SCOpcodeTable::Get(opcode).dstType == SCTypeFloat);
+      add(opcode, true);
   return opcodes;
 }
 
