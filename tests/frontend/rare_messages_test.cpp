@@ -797,6 +797,10 @@ TEST(RareMessages, TypesOfOldAndOtherDialects) {
        "struct __declspec(align(8)) __declspec(align(16)) S { int x; };", {"--microsoft"}},
       {"1:1232", "int f() { return ({ try { f(); } catch (...) { } 1; }); }"},
       {"1:408", "struct B { void D(); }; struct D : B { using B::D; };"},
+      {"1:1058w 1:1058w 2:268 3:268", "class A { union { int i; struct S { }; typedef int T; enum { e }; }; T t; };\nA::S s;\n"
+       "int i = A::e;"},
+      {"2:760 3:101", "struct B { typedef int T; int d; }; struct D : B { typedef int T; using B::T; };\n"
+       "struct E : B { using typename B::d; };\nstruct F : B { typedef char T; using B::T; };"},
   });
   check({
       {"int get_global_id(char *); int dot(char *);", "1:1584w", {"--c++"}},
