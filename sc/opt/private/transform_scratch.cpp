@@ -283,7 +283,7 @@ class SCTransformScratch {
     }
     const Form form = FormOf(access, *element);
     if (form == Form::Constant) {
-      if (access.offset < element->offset || access.offset + 4 > element->offset + 4 * element->dwords)
+      if (access.offset < element->offset || (access.offset - element->offset) / 4 >= element->dwords)
         element->isPromotable = false;
       element->end = std::max(element->end, access.offset + 4);
     } else {
