@@ -789,7 +789,8 @@ bool Executor::Evaluate(const SCOperation& operation, SCValue* value) const {
   auto compute = [&](uint32_t product, uint64_t one, auto&& f) {
     SCOperation source = {product, {operation.src[0], one}}, result = source;
     source.modes = operation.modes;
-    if (product == V_MUL_F32) source.modes.f32.denormIn = source.modes.f32.denormOut = false;  // they always flush
+    for (FloatRules* rules : {&source.modes.f32, &source.modes.f16})  // they always flush
+      rules->denormIn = rules->denormOut = false;
     result.modes = source.modes;
     source.abs = operation.abs & 1, source.neg = operation.neg & 1;
     EvaluateVector(source, value);

@@ -285,8 +285,8 @@ TEST(Halves, RandomColours) {
       static const struct {
         const char* name;
         int sources;
-      } kOps[] = {{"add", 2}, {"mul", 2}, {"mul_ieee", 2}, {"mad", 3}, {"mad_ieee", 3},
-                  {"max", 2}, {"min", 2}, {"mov", 1},      {"flr", 1}};
+      } kOps[] = {{"add", 2}, {"mul", 2}, {"mul_ieee", 2}, {"mad", 3}, {"mad_ieee", 3},      {"max", 2},
+                  {"min", 2}, {"mov", 1}, {"flr", 1},      {"frc", 1}, {"round_nearest", 1}, {"round_plusinf", 1}};
       const auto& op = kOps[pick(std::size(kOps))];
       const std::string to = reg(), mask = pick(3) ? "" : pick(2) ? ".xy" : "._yz";
       text += op.name + std::string(" ") + to + mask;

@@ -6,8 +6,10 @@
 // Each lane has its own kLaneBytes of memory behind s[8]:16, and leaves there what its variables hold in the end.
 #pragma once
 
+#include <memory>
 #include <random>
 
+#include "sc/any_operation.h"
 #include "sc/core/build.h"
 #include "sc/core/ssa.h"
 #include "sc/judge.h"
@@ -21,6 +23,7 @@ class RandomGraph {
     uint32_t constructs = 6;  // ifs and loops
     bool readsOtherLanes = true;
     uint32_t rows = 0;  // wide scalars that the program loads when it begins, and reads anywhere
+    bool anyOperations = false;  // of all that the chip has, and accesses of all sizes
   };
   RandomGraph(sc::Compiler* compiler, uint32_t seed, Options options)
       : random_(seed), c_(compiler), options_(options), constructs_(options.constructs) {
@@ -38,6 +41,13 @@ class RandomGraph {
     for (uint32_t i = 0; i < kMasks; ++i) Compare(entry, Mask(i));
     for (uint32_t i = 0; i < kWideVectors; ++i) Merge(entry, i, false);
     for (uint32_t i = 0; i < options_.rows; ++i) LoadRow(entry, i);
+    if (options_.anyOperations) {
+      SetUpLocalMemory(entry, lane);
+      const AnyOperation::Sources sources = {[this] { return Below(4) ? Part(AnyVector(), 0, 4) : AnyDword(); },
+                                             [this] { return Part(Read(Scalar(Below(kScalars))), 0, 4); },
+                                             [this] { return Read(Mask(Below(kMasks))); }};
+      any_ = std::make_unique<AnyOperation>(c_, random_, sources);
+    }
     Fill(body, {nullptr, true});
     for (Operand row : rows_)  // they are needed until the end
       Place(exit, op::V_XOR_B32, Vector(0), Read(Vector(0)), PartOf(exit, row));
@@ -75,6 +85,7 @@ class RandomGraph {
   sc::Register Scalar(int32_t i) const { return {sc::kind::ScalarTemp, 4, i}; }
   sc::Register Mask(int32_t i) const { return {sc::kind::MaskTemp, 8, i}; }
   sc::Register State() const { return {sc::kind::BufferState, 4, 0}; }
+  sc::Register LocalState() const { return {sc::kind::LdsState, 4, 0}; }
 
   Operand Read(const sc::Register& variable) {
     Operand operand = new (c_->compileArena()) sc::SCOperand();
@@ -135,6 +146,14 @@ class RandomGraph {
   void Change(sc::SCBlock* block, Where where) {
     using namespace sc;
     const Register to = Vector(Below(kVectors));
+    if (const uint32_t choice = any_ ? Below(10) : 9; choice < 8) {
+      if (choice == 0) AnyStore(block);
+      else if (choice == 1) Place(block, op::V_XOR_B32, to, AnyLoad(block), AnyVector());
+      else if (choice == 2 && where.uniform)
+        Place(block, op::S_XOR_B32, Scalar(Below(kScalars)), any_->AddScalar(block), Read(Scalar(Below(kScalars))));
+      else Place(block, op::V_XOR_B32, to, any_->AddVector(block), AnyVector());
+      return;
+    }
     if (!rows_.empty() && Below(2))
       Place(block, op::V_XOR_B32, to, PartOf(block, rows_[Below(rows_.size())]), AnyVector());
     switch (Below(options_.readsOtherLanes ? 18 : 13)) {
@@ -187,6 +206,119 @@ class RandomGraph {
     }
   }
 
+  // ---- Accesses of all sizes to what is the lane's own, in the buffer and in local memory
+
+  struct Access {
+    uint16_t load, store;
+    uint32_t bytes;
+  };
+  const Access& AnyAccess() {
+    using namespace sc::op;
+    static constexpr Access kBuffer[] = {
+        {BUFFER_LOAD_UBYTE, BUFFER_STORE_BYTE, 1},      {BUFFER_LOAD_SBYTE, BUFFER_STORE_BYTE, 1},
+        {BUFFER_LOAD_USHORT, BUFFER_STORE_SHORT, 2},    {BUFFER_LOAD_SSHORT, BUFFER_STORE_SHORT, 2},
+        {BUFFER_LOAD_DWORD, BUFFER_STORE_DWORD, 4},     {BUFFER_LOAD_DWORDX2, BUFFER_STORE_DWORDX2, 8},
+        {BUFFER_LOAD_DWORDX4, BUFFER_STORE_DWORDX4, 16}};
+    static constexpr Access kLocal[] = {{DS_READ_U8, DS_WRITE_B8, 1},   {DS_READ_I8, DS_WRITE_B8, 1},
+                                        {DS_READ_U16, DS_WRITE_B16, 2}, {DS_READ_I16, DS_WRITE_B16, 2},
+                                        {DS_READ_B32, DS_WRITE_B32, 4}, {DS_READ_B64, DS_WRITE_B64, 8}};
+    static constexpr Access kGlobal[] = {
+        {GLOBAL_LOAD_UBYTE, GLOBAL_STORE_BYTE, 1},   {GLOBAL_LOAD_SBYTE, GLOBAL_STORE_BYTE, 1},
+        {GLOBAL_LOAD_USHORT, GLOBAL_STORE_SHORT, 2}, {GLOBAL_LOAD_SSHORT, GLOBAL_STORE_SHORT, 2},
+        {GLOBAL_LOAD_DWORD, GLOBAL_STORE_DWORD, 4},  {GLOBAL_LOAD_DWORDX2, GLOBAL_STORE_DWORDX2, 8}};
+    const bool hasGlobal = c_->targetInfo->IsOpcodeAvailable(GLOBAL_LOAD_DWORD);
+    switch (Below(hasGlobal ? 4 : 3)) {
+      case 0: return kLocal[Below(std::size(kLocal))];
+      case 3: return kGlobal[Below(std::size(kGlobal))];
+      default: return kBuffer[Below(std::size(kBuffer))];
+    }
+  }
+  // The sources in front of the data, and the place.
+  void AddAddress(sc::SCBlock* block, sc::SCInst* inst, uint32_t bytes) {
+    using namespace sc;
+    const uint32_t space = kLaneBytes - kSlots, last = (space - bytes) / bytes;
+    const bool isLocal = inst->IsDataShare(), isGlobal = inst->IsFlatBase();
+    Operand address = isLocal ? localAddress_ : address_;
+    uint32_t offset = bytes * Below(last + 1);
+    if (!Below(3)) {  // somewhere in an aligned half
+      const uint32_t half = space / 2 / bytes - 1;
+      offset = Below(2) ? space / 2 : 0;
+      Operand index = Place(block, op::V_AND_B32, VectorTemp(), AnyVector(), half);
+      if (Below(2)) address = Place(block, op::V_MAD_U32_U24, VectorTemp(), index, bytes, address);
+      else
+        address = Place(block, op::V_ADD_U32, VectorTemp(),
+                        Place(block, op::V_LSHL_B32, VectorTemp(), index, __builtin_ctz(bytes)), address);
+    }
+    if (!isLocal) offset += kSlots;
+    if (isGlobal) {
+      address = Place(block, op::V_ADD_U32, VectorTemp(), address, kJudgedAddress + offset);
+      address = Place(block, op::MERGE, VectorTemp(2), address, 0);
+    } else if (Below(3)) {  // added here, or a part of it
+      const uint32_t now = Below(2) ? offset : offset & ~15u;
+      address = Place(block, op::V_ADD_U32, VectorTemp(), address, now);
+      offset -= now;
+    }
+    inst->SetSrc(0, address);
+    if (isLocal) inst->As<SCInstDataShare>()->offset0 = offset;
+    else inst->SetSrcImm(1, 0);
+    if (!isLocal && !isGlobal) inst->As<SCInstMemBuf>()->immOffset = offset;
+  }
+  Operand AnyLoad(sc::SCBlock* block) {
+    using namespace sc;
+    const Access& access = AnyAccess();
+    SCInst* load = SCInst::Create(c_, access.load);
+    load->SetDstReg(0, kind::VectorTemp, c_->NewRegister(kind::VectorTemp));
+    AddAddress(block, load, access.bytes);
+    AddStates(load);
+    block->InsertBeforeBranch(load);
+    Operand all = load->GetDst();
+    return all->size == 4 ? all
+                          : Place(block, op::V_XOR_B32, VectorTemp(), Part(all, 0, 4), Part(all, all->size - 4, 4));
+  }
+  void AnyStore(sc::SCBlock* block) {
+    using namespace sc;
+    const Access& access = AnyAccess();
+    SCInst* store = SCInst::Create(c_, access.store);
+    Operand data = AnyVector();
+    if (access.bytes > 4) {
+      SCInst* merge = Build(c_, op::MERGE, VectorTemp(access.bytes / 4));
+      for (uint32_t d = 0; d < access.bytes / 4; ++d) {
+        if (Below(3)) build::Add(merge, AnyVector());
+        else build::Add(merge, Below(9));
+      }
+      block->InsertBeforeBranch(merge);
+      data = merge->GetDst();
+    }
+    const Register state = store->IsDataShare() ? LocalState() : State();
+    store->SetDstRegSized(0, state.kind, state.number, state.size);
+    AddAddress(block, store, access.bytes);
+    const uint32_t size = std::min<uint32_t>(access.bytes, data->size);
+    store->SetSrcFull(store->IsDataShare() ? 1 : 2, data, size < 4 ? size * Below(4 / size) : 0, size);
+    AddStates(store);
+    block->InsertBeforeBranch(store);
+  }
+  void AddStates(sc::SCInst* inst) {
+    using namespace sc;
+    if (inst->IsBuffer()) build::Add(inst, memory_);
+    build::Add(inst, Read(inst->IsDataShare() ? LocalState() : State()));
+    if (inst->IsDataShare() && localLimit_) build::Add(inst, localLimit_);
+  }
+  void SetUpLocalMemory(sc::SCBlock* entry, Operand lane) {
+    using namespace sc;
+    constexpr uint32_t kBytes = kLaneBytes - kSlots;
+    c_->shaderInfo->ldsByteSize = 64 * kBytes;
+    Place(entry, op::INPUT_VALUE, LocalState());
+    localAddress_ = Place(entry, op::V_MUL_LO_U32, VectorTemp(), lane, kBytes);
+    if (c_->targetInfo->NeedsLdsLimitInit())
+      localLimit_ = Place(entry, op::S_MOV_B32, Register{kind::M0Temp}, c_->targetInfo->GetLdsBytesPerCU());
+    for (uint32_t place = 0; place < kBytes; place += 4) {
+      SCInst* store = Build(c_, op::DS_WRITE_B32, LocalState(), localAddress_, lane);
+      store->As<SCInstDataShare>()->offset0 = place;
+      AddStates(store);
+      entry->InsertBeforeBranch(store);
+    }
+  }
+
   // ---- Ifs and loops
 
   struct Test {
@@ -209,7 +341,8 @@ class RandomGraph {
     using namespace sc;
     Operand value = Read(test.value);
     if (test.value.kind == kind::ScalarTemp) {
-      header->Append(Build(c_, op::SIF_CMP_U32, value, test.number, test.condition));
+      const uint32_t compare = test.condition == CondEqual && Below(2) ? op::SIF_CMP_I32 : op::SIF_CMP_U32;
+      header->Append(Build(c_, compare, value, test.number, test.condition));
       return;
     }
     if (test.value.kind == kind::VectorTemp)
@@ -254,12 +387,24 @@ class RandomGraph {
     WhileLoop* loop = cfg_->CreateWhileLoop(block, nullptr, Below(2));
     SCBlock *before = loop->entry->preds[0], *body = loop->entry->succs[0];
     const Register counter = uniform ? Scalar(scalars_++) : Vector(vectors_++);
-    Place(before, uniform ? op::S_MOV_B32 : op::V_MOV_B32, counter, 0);
-    Place(body, uniform ? op::S_ADD_U32 : op::V_ADD_U32, counter, Read(counter), 1);
+    // Upwards or downwards, to a number that it meets or passes.
+    const uint32_t rounds = 2 + Below(3), step = 1 + Below(3), span = rounds * step;
+    const bool falls = Below(3) == 0;
+    const uint32_t start = Below(3) ? falls ? span : 0 : 1000 * (1 + Below(2)),
+                   limit = falls ? start - span : start + span;
+    constexpr SCCondition kPassed[] = {CondGreater, CondGreaterEqual, CondEqual},
+                          kBelow[] = {CondLess, CondLessEqual, CondEqual};
+    SCCondition condition = (falls ? kBelow : kPassed)[Below(3)];
+    if (falls && !limit && condition == CondLess) condition = CondLessEqual;  // nothing is less
+    Place(before, uniform ? op::S_MOV_B32 : op::V_MOV_B32, counter, start);
+    const uint32_t add = uniform ? op::S_ADD_U32 : op::V_ADD_U32, subtract = uniform ? op::S_SUB_U32 : op::V_SUB_U32;
+    if (falls && Below(2)) Place(body, subtract, counter, Read(counter), step);
+    else Place(body, add, counter, Read(counter), falls ? -step : step);
     IfWithBreak* end = cfg_->CreateIfWithBreak(loop, body);
-    const uint32_t rounds = 2 + Below(3);
     loop->unrollSetting = Below(5) - 1;
-    Branch(end->entry, {counter, rounds, CondGreater, op::IF_TRUE});
+    const bool inverts = !uniform && Below(3) == 0;
+    Branch(end->entry, {counter, limit, inverts ? SCCondition(InvertCondition(condition)) : condition,
+                        inverts ? op::IF_FALSE : op::IF_TRUE});
     Fill(end->exit, {loop, uniform});
     // How often a lane was there.
     if (Below(2)) Place(loop->exit, op::V_XOR_B32, Vector(Below(kVectors)), Read(counter), AnyVector());
@@ -321,7 +466,7 @@ class RandomGraph {
     auto add = [&](SCOperand* operand) {
       if (!operand || operand->IsConstant() || operand->reg >= kMostVariables) return;
       if (operand->kind == kind::VectorTemp || operand->kind == kind::ScalarTemp || operand->kind == kind::MaskTemp ||
-          operand->kind == kind::BufferState)
+          operand->kind == kind::BufferState || operand->kind == kind::LdsState)
         table.Name(operand, table.FindOrCreate(operand->kind, operand->reg, 0));
     };
     for (SCBlock* block : cfg_->blocks)
@@ -338,8 +483,9 @@ class RandomGraph {
   sc::SCCFG* cfg_;
   Options options_;
   uint32_t constructs_;  // still to make
-  Operand memory_, address_;
+  Operand memory_, address_, localAddress_ = nullptr, localLimit_ = nullptr;
   std::vector<Operand> rows_;
+  std::unique_ptr<AnyOperation> any_;
   uint32_t wide_[kWideVectors];                                // dwords
   int32_t vectors_ = kVectors + kInputs, scalars_ = kScalars;  // those behind count rounds
 };
