@@ -4,14 +4,23 @@
     random_stages.py BUILD/draw 1-100         what is wrong stays in /tmp
     random_stages.py SEED                     prints one
 
-Bits go from stage to stage, and each changes them with ifs, loops, switches, functions and private arrays. Registers
-choose inputs and outputs: those of a vertex, of a patch's points, of a triangle's corners. Geometry programs emit points
-anywhere, in several streams. In the end each pixel has one value of its own, and shows it.
+Bits go from stage to stage, and each changes them with ifs, loops, switches, functions, private arrays and memory.
+Registers choose inputs and outputs: those of a vertex, of a patch's points, of a triangle's corners. Geometry programs
+emit anywhere, in several streams. In the end each pixel has vertices of its own, and shows what has become of them;
+some outputs go to memory, too.
 
-Every statement is made as its text and as what it does to one lane."""
+Every statement is made as its text and as what it does to one lane. The IL has registers for these:
+
+    r0 …     what programs compute with: the model knows no others
+    r20 …    places in arrays, and conditions
+    r26 …    the place of what a geometry program emits, and how many there are
+    r40      numbers of the vertex, point, patch, primitive or pixel
+    r50 …    counters of loops
+"""
 import os
 import pathlib
 import re
+import struct
 import sys
 
 sys.path.append(str(pathlib.Path(__file__).resolve().parents[1] / "tools"))
@@ -22,33 +31,49 @@ ALL = 0xFFFFFFFF
 REGISTERS = 5
 ROWS = 8                                         # of the private array
 LITERALS = [[0, 1, 2, 3], [4, 7, 15, 31], [5, 0x9E3779B9, 255, 0x12345678], [0x80000000, 0xFFFFFFFB, 1000003, 16]]
-signed = lambda a: a - (a >> 31 << 32)
+PRIMITIVES = {"point": 1, "line": 2, "line_adj": 4, "triangle": 3, "triangle_adj": 6, "patch5": 5}
+DECLARATIONS = [
+    *(f"dcl_literal l{i}, " + ", ".join(map(str, row)) for i, row in enumerate(LITERALS)),
+    f"dcl_indexed_temp_array x0[{ROWS}]", "dcl_cb cb0[4]", "dcl_raw_uav_id(0)", "dcl_raw_uav_id(1)",
+    "dcl_resource_id(0)_type(2d)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)"]
+FIRST_CONSTANT = 8                               # of patches: those in front are factors
+
+
+def signed(a):
+    return a - (a >> 31 << 32)
+
+
 OPERATIONS = [
     ("iadd", 2, lambda a, b: a + b), ("ixor", 2, lambda a, b: a ^ b), ("iand", 2, lambda a, b: a & b),
     ("ior", 2, lambda a, b: a | b), ("ishl", 2, lambda a, b: a << (b & 31)), ("ushr", 2, lambda a, b: a >> (b & 31)),
-    ("imul", 2, lambda a, b: a * b), ("imax", 2, lambda a, b: max(signed(a), signed(b))),
-    ("umin", 2, min), ("ilt", 2, lambda a, b: -(signed(a) < signed(b))), ("ieq", 2, lambda a, b: -(a == b)),
+    ("imul", 2, lambda a, b: a * b), ("imax", 2, lambda a, b: max(signed(a), signed(b))), ("umin", 2, min),
+    ("ilt", 2, lambda a, b: -(signed(a) < signed(b))), ("ieq", 2, lambda a, b: -(a == b)),
     ("cmov_logical", 3, lambda a, b, c: b if a else c), ("imad", 3, lambda a, b, c: a * b + c), ("mov", 1, lambda a: a)]
 
 
-class Break(Exception):
-    pass
+class Jump(Exception):
+    """One way or another out of statements."""
 
 
-class Continue(Exception):
-    pass
+class Break(Jump):
+    text = "break"
 
 
-class Return(Exception):
-    pass
+class Continue(Jump):
+    text = "continue"
 
 
-class End(Exception):
+class Return(Jump):
+    text = "ret"
+
+
+class End(Jump):
     """Of the whole program, or phase."""
+    text = "ret_dyn"
 
 
-class Discard(Exception):
-    pass
+class Discard(Jump):
+    text = "discard"
 
 
 class TooLong(Exception):
@@ -56,59 +81,82 @@ class TooLong(Exception):
 
 
 class Lane:
-    """What a program has while it runs for one vertex, point or pixel."""
+    """What a program has while it runs for one vertex, point, primitive or pixel."""
 
     def __init__(self, inputs, memory):
         self.r = [[0] * 4 for _ in range(REGISTERS)]
         self.x = [[0] * 4 for _ in range(ROWS)]
         self.inputs, self.memory = inputs, memory
         self.o = {}
-        self.emitted = []
-        self.left = 3000
+        self.emitted = []                        # the stream and the outputs of each vertex
+        self.left = 3000                         # statements
+
+
+def run(body, lane):
+    for statement in body:
+        lane.left -= 1
+        if lane.left < 0:
+            raise TooLong
+        statement(lane)
+
+
+def run_until(jumps, body, lane):
+    try:
+        run(body, lane)
+    except jumps:
+        pass
+
+
+def write(row, places, values):
+    values = list(values)
+    for i in places:
+        row[i] = values[i]
+
+
+def number(value):
+    """A literal that has it."""
+    return next(f"l{i}.{'xyzw'[row.index(value)]}" for i, row in enumerate(LITERALS) if value in row)
 
 
 class Code(generators.Choices):
-    """One program, or one phase of it. `inputs`: how many rows there are by name, or (vertices, rows); `outputs`: the
-    registers that it may write; `emits`: the streams in which a geometry program may leave points."""
+    """A program, or a phase of it. `inputs`: by name, how many rows there are, or (vertices, rows), or None for a
+    single one; `outputs`: the registers that it may write; `jumps`: how it may end."""
 
-    def __init__(self, choices, inputs, outputs, emits=(), first_function=1, ends=True, discards=False, corners=1):
+    def __init__(self, choices, inputs, outputs, jumps=(End,), first_function=1, streams=(), corners=1):
         self.random = choices.random
-        self.inputs, self.outputs, self.emits = inputs, outputs, emits
-        self.lines, self.loops, self.functions = [], 0, []
+        self.inputs, self.outputs = inputs, outputs
+        self.first_function = first_function
+        self.streams, self.corners = streams, corners        # of geometry programs: their primitives' corners
+        self.loops, self.functions, self.function_lines = 0, [], []
         self.read = self.written = range(REGISTERS)
-        self.first_function, self.discards, self.corners = first_function, discards, corners
-        texts = []
-        for number in range(self.random.randrange(3)):
+        self.is_pixel = Discard in jumps
+        for i in range(self.random.randrange(3)):
             self.lines = []
-            own = self.body(2, {Return})
-            texts.append((number, self.lines))
-            self.functions.append(own)
-        self.lines = []
+            body = self.body(2, {Return})
+            self.functions.append(body)
+            self.function_lines += [f"func {first_function + i}", *self.lines, "ret", "endfunc"]
+        self.lines = [f"mov {to}, l0.xxxx" for to in [*(f"r{i}" for i in range(REGISTERS)), *(f"o{i}" for i in outputs),
+                                                      *(f"x0[{i}]" for i in range(ROWS))]]
         self.first = []
-        self.lines += [f"mov r{i}, l0.xxxx" for i in range(REGISTERS)]
-        self.lines += [f"mov x0[{i}], l0.xxxx" for i in range(ROWS)]
         for i in range(REGISTERS):
-            source, value = self.source(0.8)
+            source, value = self.source(inputs=0.8)
             self.lines.append(f"ixor r{i}, {source}, l{i % 4}")
             self.first.append(value)
-        self.lines += [f"mov o{i}, l0.xxxx" for i in outputs]
-        self.main = self.body(3, {End} if ends else frozenset())
-        for i in outputs:
-            if self.chance(0.7):
-                self.main.append(self.store_output(i))
-        self.function_lines = [line for number, lines in texts for line in [f"func {number + first_function}", *lines, "ret", "endfunc"]]
+        self.main = self.body(3, set(jumps))
+        self.main += [self.store_output(i) for i in outputs if self.chance(0.7)]
 
-    def run(self, lane):
+    def run(self, inputs, memory):
+        lane = Lane(inputs, memory)
+        lane.o = {i: [0] * 4 for i in self.outputs}
         for i, value in enumerate(self.first):
             lane.r[i] = [a ^ b for a, b in zip(value(lane), LITERALS[i % 4])]
-        lane.o = {i: [0] * 4 for i in self.outputs}
-        try:
-            run(self.main, lane)
-        except End:
-            pass
+        run_until(End, self.main, lane)
         return lane
 
-    # ---- Operands
+    def results(self, inputs, memory):
+        return [row for _, row in sorted(self.run(inputs, memory).o.items())]
+
+    # ---- Sources: their text, and what a lane has there
 
     def swizzle(self):
         places = [self.random.randrange(4) for _ in range(4)]
@@ -122,38 +170,40 @@ class Code(generators.Choices):
         i, c = self.pick(self.read), self.random.randrange(4)
         return f"r{i}.{'xyzw'[c]}", lambda lane: lane.r[i][c]
 
-    def condition(self, rarely=False):
-        """Often of one bit, so that lanes part."""
+    def condition(self, is_rare=False):
+        """Often a single bit, so that lanes part."""
         text, value = self.scalar()
-        if not rarely and self.chance(0.3):
+        if is_rare:
+            self.lines += [f"iand r20.x, {text}, {number(7)}", f"ieq r20.x, r20.x, {number(5)}"]
+            return "r20.x", lambda lane: value(lane) & 7 == 5
+        if self.chance(0.3):
             return text, value
-        bits, wanted = (7, 5) if rarely else (self.pick([1, 2, 4]), None)
-        self.lines.append(f"iand r20.x, {text}, {number(bits)}")
-        if wanted:
-            self.lines.append(f"ieq r20.x, r20.x, {number(wanted)}")
-        return "r20.x", lambda lane: (value(lane) & bits) == wanted if wanted else value(lane) & bits
+        bit = self.pick([1, 2, 4])
+        self.lines.append(f"iand r20.x, {text}, {number(bit)}")
+        return "r20.x", lambda lane: value(lane) & bit
 
     def index(self, count, reg):
-        """A number below count: its text, and the same for a lane."""
-        if self.chance(0.5) or count < 2:
+        """A number below count."""
+        if count < 2 or self.chance(0.5):
             i = self.random.randrange(count)
             return str(i), lambda lane: i
-        bits = 1 << (self.random.randrange(count.bit_length() - 1) + 1) if count > 3 else 2
-        bits = min(bits, 1 << count.bit_length() - 1)
-        first = self.random.randrange(count - bits + 1)
+        choices = 1 << self.random.randint(1, count.bit_length() - 1)
+        first = self.random.randint(0, count - choices)
         text, value = self.scalar()
-        self.lines += [f"iand {reg}.x, {text}, {number(bits - 1)}"]
-        return f"{reg}.x" + (f"+{first}" if first or self.chance(0.2) else ""), lambda lane: (value(lane) & bits - 1) + first
+        self.lines.append(f"iand {reg}.x, {text}, {number(choices - 1)}")
+        return f"{reg}.x+{first}", lambda lane: (value(lane) & choices - 1) + first
+
+    @staticmethod
+    def moved(index, first):
+        """The same index, but for registers that begin further on."""
+        reg, _, place = index.rpartition("+")
+        return (reg + "+" if reg else "") + str(int(place) + first)
 
     def row(self, inputs):
-        """A source of four channels, without its swizzle."""
-        kind = 9 if self.chance(inputs) else self.random.randrange(12)
-        if kind < 4:
-            i = self.pick(self.read)
-            return f"r{i}", lambda lane: lane.r[i]
+        """Four channels, without a swizzle. `inputs`: the share of those."""
+        kind = 11 if self.chance(inputs) else self.random.randrange(12)
         if kind < 5:
-            i = self.random.randrange(4)
-            return f"l{i}", lambda lane: LITERALS[i]
+            return self.plain_row()
         if kind < 6:
             text, at = self.index(ROWS, "r20")
             return f"x0[{text}]", lambda lane: lane.x[at(lane)]
@@ -164,477 +214,460 @@ class Code(generators.Choices):
             return self.loaded()
         name = self.pick(sorted(self.inputs))
         count = self.inputs[name]
-        if count is None:                        # a single value
+        if count is None:
             return name, lambda lane: lane.inputs[name]
         if isinstance(count, tuple):
-            vertex, which = self.index(count[0], "r22")
-            text, at = self.index(count[1], "r23")
+            (vertex, which), (text, at) = self.index(count[0], "r22"), self.index(count[1], "r23")
             return f"{name}[{vertex}][{text}]", lambda lane: lane.inputs[name][which(lane)][at(lane)]
         text, at = self.index(count, "r22")
-        first = 1 if name == "v" else 8 if name == "vpc" else 0        # what comes in front isn't for all
-        if text.isdigit():
-            text = f"{name}{first + int(text)}" if name == "v" else f"{name}[{first + int(text)}]"
-        else:
-            reg, _, more = text.partition("+")
-            text = f"{name}[{reg}+{first + int(more or 0)}]"
-        return text, lambda lane: lane.inputs[name][at(lane)]
+        text = self.moved(text, FIRST_CONSTANT if name == "vpc" else 1)        # v0 is the position
+        text = text if name == "v" and text.isdigit() else f"[{text}]"
+        return name + text, lambda lane: lane.inputs[name][at(lane)]
+
+    def plain_row(self):
+        """One that needs no instructions in front."""
+        i = self.pick([*self.read, *range(REGISTERS, REGISTERS + 4)])
+        if i < REGISTERS:
+            return f"r{i}", lambda lane: lane.r[i]
+        return f"l{i - REGISTERS}", lambda lane: LITERALS[i - REGISTERS]
 
     def loaded(self):
         text, value = self.scalar()
-        self.lines.append(f"iand r50, {text}, l0.wyxx")
+        self.lines.append(f"iand r24, {text}, l0.wyxx")
         if self.chance(0.5):
-            self.lines.append("load_resource(0) r51, r50")
-            return "r51", lambda lane: lane.memory["texels"][(value(lane) & 3) + 4 * (value(lane) & 1)]
-        self.lines += ["ishl r50.x___, r50.x, l1.x", "uav_raw_load_id(1) r51, r50.x"]
-        return "r51", lambda lane: lane.memory["table"][value(lane) & 3]
+            self.lines.append("load_resource(0) r25, r24")
+            return "r25", lambda lane: lane.memory["texels"][(value(lane) & 3) + 4 * (value(lane) & 1)]
+        self.lines += ["ishl r24.x___, r24.x, l1.x", "uav_raw_load_id(1) r25, r24.x"]
+        return "r25", lambda lane: lane.memory["table"][value(lane) & 3]
 
-    def source(self, inputs=0):
-        """From the inputs, in some cases more often than usual."""
-        text, row = self.row(inputs)
+    def source(self, inputs=0.0, is_plain=False):
+        text, row = self.plain_row() if is_plain else self.row(inputs)
         swizzle, places = self.swizzle()
         return text + swizzle, lambda lane: [row(lane)[i] for i in places]
 
-    # ---- Statements
+    # ---- Statements: `jumps` has the ways out of those around
 
-    def body(self, depth, around=frozenset(), count=None):
-        return [self.statement(depth, around) for _ in range(count or self.random.randint(2, 5))]
+    def body(self, depth, jumps, count=None):
+        return [self.statement(depth, jumps) for _ in range(count or self.random.randint(2, 5))]
 
-    def statement(self, depth, around):
+    def statement(self, depth, jumps):
         kind = self.random.randrange(26)
-        if not kind and self.read == self.written and self.chance(0.5):
-            return self.loads_for_later()
-        if kind < 4 and depth:
-            return self.choice(depth, around)
         if kind < 6 and depth:
-            return self.loop(depth, around)
+            return self.pick([self.choice, self.choice, self.loop])(depth, jumps)
         if kind < 7 and depth:
-            return self.switch(depth, around)
-        if kind < 9 and around:
-            return self.jump(around)
-        if kind < 10 and self.discards:
-            text, value = self.condition(rarely=True)
-            self.lines.append(f"discard_logicalnz {text}")
-            return lambda lane: discard(value(lane))
-        if kind < 11 and self.discards:
+            return self.switch(depth, jumps)
+        if kind < 8 and len(self.read) == REGISTERS:
+            return self.loads_for_later()
+        if kind < 10 and jumps:
+            return self.jump(jumps)
+        if kind < 11 and self.is_pixel:
             text, value = self.scalar()
-            self.lines += [f"iand r50.x___, {text}, l1.y", "ishl r50.x___, r50.x, l0.z", f"uav_add_id(0) r50.x, {text}"]
-            return lambda lane: add(lane.memory["sums"], value(lane))
+            self.lines += [f"iand r24.x___, {text}, l1.y", "ishl r24.x___, r24.x, l0.z", f"uav_add_id(0) r24.x, {text}"]
+            return lambda lane: self.add(lane.memory["sums"], value(lane))
         if kind < 12 and self.functions:
-            which = self.random.randrange(len(self.functions))
-            self.lines.append(f"call {which + self.first_function}")
-            function = self.functions[which]
-            return lambda lane: call(function, lane)
-        if kind < 13:
-            text, at = self.index(ROWS, "r20")
-            mask, places = self.mask()
-            # The index stays while the source is read.
-            self.lines.append("mov r24.x, r20.x")
-            text = text.replace("r20", "r24")
-            source, value = self.source()
-            self.lines.append(f"mov x0[{text}]{mask}, {source}")
-            return lambda lane: write(lane.x[at(lane)], places, value(lane))
-        if kind < 16 and self.outputs:
+            function = self.pick(self.functions)
+            self.lines.append(f"call {self.first_function + self.functions.index(function)}")
+            return lambda lane: run_until(Return, function, lane)
+        if kind < 14:
+            index, at = self.index(ROWS, "r28")
+            return self.store(f"x0[{index}]", lambda lane: lane.x[at(lane)])
+        if kind < 17 and self.outputs:
             return self.store_output()
-        if kind < 20 and self.emits:
+        if kind < 21 and self.streams:
             return self.emit()
         return self.operation()
+
+    @staticmethod
+    def add(sums, value):
+        sums[value & 7] = sums[value & 7] + value & ALL
 
     def operation(self):
         name, count, does = self.pick(OPERATIONS)
         i = self.pick(self.written)
         mask, places = self.mask()
-        texts, values = zip(*[self.source() if k == 0 else self.plain() for k in range(count)])
+        texts, values = zip(*[self.source(is_plain=k > 0) for k in range(count)])
         self.lines.append(f"{name} r{i}{mask}, {', '.join(texts)}")
-        return lambda lane: write(lane.r[i], places, [does(*of) & ALL for of in zip(*[value(lane) for value in values])])
+        return lambda lane: write(lane.r[i], places,
+                                  [does(*channels) & ALL for channels in zip(*[value(lane) for value in values])])
 
-    def plain(self):
-        """A source that needs no register of its own."""
-        i, (swizzle, places) = self.pick([*self.read, *range(REGISTERS, REGISTERS + 4)]), self.swizzle()
-        if i < REGISTERS:
-            return f"r{i}{swizzle}", lambda lane: [lane.r[i][c] for c in places]
-        return f"l{i - REGISTERS}{swizzle}", lambda lane: [LITERALS[i - REGISTERS][c] for c in places]
+    def store(self, to, row, mask=None):
+        mask, places = mask or self.mask()
+        source, value = self.source()
+        self.lines.append(f"mov {to}{mask}, {source}")
+        return lambda lane: write(row(lane), places, value(lane))
 
     def store_output(self, own=None):
-        mask, places = self.mask() if own is None else (".xyzw", range(4))
+        """Of all channels, if it is a certain one."""
         if own is not None:
-            text, at = str(own), lambda lane: own
-        else:
-            text, place = self.index(len(self.outputs), "r20")
-            first = self.outputs[0]
-            at = lambda lane: first + place(lane)
-            if text.isdigit():
-                text = str(first + int(text))
-            else:
-                reg, _, more = text.partition("+")
-                text = f"[r25.x+{first + int(more or 0)}]"
-                self.lines.append("mov r25.x, r20.x")
-        source, value = self.source()
-        self.lines.append(f"mov o{text}{mask}, {source}")
-        return lambda lane: write(lane.o[at(lane)], places, value(lane))
+            return self.store(f"o{own}", lambda lane: lane.o[own], (".xyzw", range(4)))
+        text, at = self.index(len(self.outputs), "r28")
+        first = self.outputs[0]
+        text = self.moved(text, first)
+        return self.store("o" + (text if text.isdigit() else f"[{text}]"), lambda lane: lane.o[first + at(lane)])
 
     def emit(self):
-        """The next point of this program: its pixel is known by its number."""
-        stream = self.pick(self.emits)
-        stores = [self.store_output(self.pick(self.outputs)) for _ in range(self.random.randrange(4))]
-        more = f"_stream {stream}" if len(self.emits) > 1 else ""
+        """The next primitive of this program: its pixel is known by its number. That gets what the first corner has."""
+        stream = self.pick(self.streams)
+        more = f"_stream {stream}" if len(self.streams) > 1 else ""
+        body = [self.store_output(self.pick(self.outputs)) for _ in range(self.random.randrange(4))]
         self.lines += ["ilt r26.x, r27.x, r27.y", "if_logicalnz r26.x", "iadd r26.x, r27.z, r27.x", "itof r26.x, r26.x",
-                       "mad r28.x, r26.x, l9.x, l9.y", "add o0, r28, l11.xyzz" if self.corners > 1 else "mov o0, r28", f"emit{more}"]
-        others = []
-        if self.corners > 1:                     # only the first one has what the pixel gets
-            self.lines += ["add o0, r28, l10.xyzz", f"emit{more}"]
-            others = [self.store_output(self.pick(self.outputs)) for _ in range(self.random.randrange(2))]
-            self.lines += ["add o0, r28, l10.zwzz", f"emit{more}", f"cut{more}"]
-        self.lines += ["iadd r27.x, r27.x, l0.y", "endif"]
+                       "mad r29.x, r26.x, l9.x, l9.y"]
+        inner = []
+        for corner in range(self.corners):
+            place = ["l11.xyww", "l10.xyzz", "l10.zwzz"][corner] if self.corners > 1 else "l9.zzzz"
+            self.lines += [f"add o0, r29, {place}", f"emit{more}"]
+            inner.append(lambda lane: lane.emitted.append((stream, {i: row[:] for i, row in lane.o.items()})))
+            inner += [self.store_output(self.pick(self.outputs)) for _ in range(self.random.randrange(2))]
+        self.lines += [*([f"cut{more}"] if self.corners > 1 else []), "iadd r27.x, r27.x, l0.y", "endif"]
 
         def emits(lane):
-            run(stores, lane)
-            if len(lane.emitted) < lane.most:
-                lane.emitted.append((stream, {i: row[:] for i, row in lane.o.items()}))
-                run(others, lane)
+            run(body, lane)
+            if len(lane.emitted) < self.corners * self.most:
+                run(inner, lane)
         return emits
 
-    def choice(self, depth, around):
+    def choice(self, depth, jumps):
         text, value = self.condition()
         self.lines.append(f"if_logicalnz {text}")
-        then = self.body(depth - 1, around)
-        other = []
+        then, other = self.body(depth - 1, jumps), []
         if self.chance(0.5):
             self.lines.append("else")
-            other = self.body(depth - 1, around)
+            other = self.body(depth - 1, jumps)
         self.lines.append("endif")
         return lambda lane: run(then if value(lane) else other, lane)
 
     def loads_for_later(self):
-        """Both ways through an if load something, and work on it; it is needed much later."""
+        """Both ways through an if load something and work on it, and nobody needs that for a while."""
         text, value = self.condition()
+        self.lines.append(f"if_logicalnz {text}")
         ways = []
         self.written = [0]
-        for line in "else", "endif":
-            self.lines += [f"if_logicalnz {text}"] if not ways else []
+        for end in "else", "endif":
             source, load = self.loaded()
             self.lines.append(f"mov r0, {source}")
             ways.append([lambda lane, load=load: write(lane.r[0], range(4), load(lane)),
                          *(self.operation() for _ in range(self.random.randint(1, 3)))])
-            self.lines.append(line)
+            self.lines.append(end)
         self.read, self.written = range(1, REGISTERS), range(2, REGISTERS)
         between = [self.operation() for _ in range(self.random.randint(8, 16))]
         if self.chance(0.3):
-            between.append(self.choice(1, frozenset()))
+            between.append(self.choice(1, set()))
         self.read = self.written = range(REGISTERS)
-        return lambda lane: (run(ways[0] if value(lane) else ways[1], lane), run(between, lane))
+        return lambda lane: run(ways[0] + between if value(lane) else ways[1] + between, lane)
 
-    def loop(self, depth, around):
-        counter = f"r{30 + self.loops}"
+    def loop(self, depth, jumps):
+        counter = f"r{50 + self.loops}"
         self.loops += 1
-        limit, most = number(3), lambda lane: 3
-        self.lines.append(f"mov {counter}.x, l0.x")
+        self.lines.append(f"mov {counter}, {number(3)}")
+        rounds = lambda lane: 3
         if self.chance(0.5):
             text, value = self.scalar()
-            self.lines.append(f"iand {counter}.y, {text}, l0.w")
-            limit = f"{counter}.y"
-            most = lambda lane: value(lane) & 3
-        self.lines += ["whileloop", f"ige {counter}.z, {counter}.x, {limit}", f"break_logicalnz {counter}.z",
-                       f"iadd {counter}.x, {counter}.x, l0.y"]
-        body = self.body(depth - 1, around | {Break, Continue})
+            self.lines.append(f"iand {counter}.x, {text}, {number(3)}")
+            rounds = lambda lane: value(lane) & 3
+        self.lines += ["whileloop", f"break_logicalz {counter}.x", f"isub {counter}.x, {counter}.x, {number(1)}"]
+        body = self.body(depth - 1, jumps | {Break, Continue})
         self.lines.append("endloop")
 
         def loops(lane):
-            for _ in range(most(lane)):
-                try:
-                    run(body, lane)
-                except Break:
-                    break
-                except Continue:
-                    pass
-        return loops
+            for _ in range(rounds(lane)):
+                run_until(Continue, body, lane)
+        return lambda lane: run_until(Break, [loops], lane)
 
-    def switch(self, depth, around):
+    def switch(self, depth, jumps):
         text, value = self.scalar()
-        self.lines += [f"iand r20.x, {text}, l0.w", "switch r20.x"]
-        bodies = []
-        for label in self.random.sample([0, 1, 2, 3, None], self.random.randint(1, 4)):
+        self.lines += [f"iand r20.x, {text}, {number(3)}", "switch r20.x"]
+        labels, bodies = self.random.sample([0, 1, 2, 3, None], self.random.randint(1, 4)), []
+        for label in labels:
             self.lines.append("default" if label is None else f"case {label}")
-            bodies.append((label, self.body(depth - 1, around | {Break}, 2)))
-            ends = self.chance(0.7)
-            if ends:
-                self.lines.append("break")
-            bodies[-1] += (ends,)
+            bodies.append(self.body(depth - 1, jumps | {Break}, 2))
+            if self.chance(0.7):
+                bodies[-1].append(self.jumps_away(Break))
         self.lines.append("endswitch")
 
         def switches(lane):
-            chosen = value(lane) & 3
-            labels = [label for label, _, _ in bodies]
-            if chosen not in labels and None not in labels:
-                return
-            try:
-                for _, body, ends in bodies[labels.index(chosen if chosen in labels else None):]:
-                    run(body, lane)
-                    if ends:
-                        break
-            except Break:
-                pass
-        return switches
+            label = value(lane) & 3
+            if label not in labels:
+                label = None
+            if label in labels:
+                run([statement for body in bodies[labels.index(label):] for statement in body], lane)
+        return lambda lane: run_until(Break, [switches], lane)
 
-    def jump(self, around):
-        kind = self.pick(sorted(around, key=JUMPS.get))
-        text, value = self.condition(rarely=kind is End)
-        self.lines += ([f"if_logicalnz {text}", "ret_dyn", "endif"] if kind is End else [f"{JUMPS[kind]}_logicalnz {text}"])
+    def jumps_away(self, kind):
+        self.lines.append(kind.text)
 
         def jumps(lane):
-            if value(lane):
-                raise kind
+            raise kind
         return jumps
 
+    def jump(self, jumps):
+        kind = self.pick(sorted(jumps, key=lambda jump: jump.text))
+        text, value = self.condition(is_rare=kind in (End, Discard))
+        if kind is End:
+            self.lines += [f"if_logicalnz {text}", kind.text, "endif"]
+        else:
+            self.lines.append(f"{kind.text}_logicalnz {text}")
 
-def number(value):
-    """A literal that has it."""
-    for i, row in enumerate(LITERALS):
-        if value in row:
-            return f"l{i}.{'xyzw'[row.index(value)]}"
-    raise ValueError(value)
-
-
-def write(row, places, values):
-    values = list(values)
-    for i in places:
-        row[i] = values[i]
-
-
-def run(body, lane):
-    for statement in body:
-        lane.left -= 1
-        if lane.left < 0:
-            raise TooLong
-        statement(lane)
-
-
-def add(sums, value):
-    sums[value & 7] = sums[value & 7] + value & ALL
-
-
-def discard(condition):
-    if condition:
-        raise Discard
-
-
-def call(body, lane):
-    try:
-        run(body, lane)
-    except Return:
-        pass
+        def jumps_where(lane):
+            if value(lane):
+                raise kind
+        return jumps_where
 
 
 class Program(generators.Choices):
-    """All stages. `picture`: what it draws, as BUILD/draw prints it; `words`: the arguments for that."""
+    """All stages. `picture`: what BUILD/draw prints; `options` and `arguments`: what it needs for that."""
 
     def __init__(self, seed):
         super().__init__(seed)
-        self.seed = seed
-        self.memory = {name: [[self.bits() for _ in range(4)] for _ in range(count)]
-                       for name, count in [("cb0", 4), ("texels", 8), ("table", 4)]}
+        self.texts, self.options = [], []
+        self.memory = {name: self.rows_of_bits(count) for name, count in [("cb0", 4), ("texels", 8), ("table", 4)]}
         self.memory["sums"] = [0] * 8
-        self.rows = self.random.randint(1, 6 if self.chance(0.8) else 30)    # that go from stage to stage
+        self.rows = self.size()                  # that go on to the next stage
         self.times = 2 if self.chance(0.2) else 1        # all is drawn so often
-        self.texts, self.fits = [], True
-        has_hull, has_geometry = self.chance(0.5), self.chance(0.6)
-        self.hasHull, self.hasGeometry = has_hull, has_geometry
-        primitives = self.random.randint(1, 5 if has_hull else 30 if self.chance(0.2) else 10)
-        if has_hull:
+        self.streams = self.drawn = [0]
+        self.stored = [[], [], [], []]           # outputs of each stream's vertices, as they go to memory
+        self.has_patches, self.has_geometry = self.chance(0.5), self.chance(0.6)
+        self.fits_on_chip = True
+        primitives = self.random.randint(1, 5 if self.has_patches else 30 if self.chance(0.2) else 10)
+        name, corners = self.pick(PRIMITIVES.items())
+        if self.has_patches:
             corners = self.random.randint(1, 5)
-        elif has_geometry:
-            name, corners = self.pick(PRIMITIVES)
-        else:
+        elif not self.has_geometry:
             corners = 3
-        count = primitives * corners
-        data = [[[self.bits() for _ in range(4)] for _ in range(3)] for _ in range(count)]
         self.width = primitives                  # pixels, if nobody makes more of them
-        positions = [[self.place(i // 3, i % 3) if not (has_hull or has_geometry) else (0, 0, 0, 1)][0] for i in range(count)]
-        self.order = [i for i in range(count)]
-        if not (has_hull or has_geometry) and self.chance(0.3):          # any triangles, from any corner on
-            turns = [(self.random.randrange(primitives), self.random.randrange(3)) for _ in range(self.random.randint(1, 20))]
-            self.order = [3 * triangle + (first + i) % 3 for triangle, first in turns for i in range(3)]
-        vertices = self.vertex(data, has_hull or has_geometry)
-        patches = [vertices[i:i + corners] for i in range(0, len(vertices), corners)]
-        if has_hull:
-            patches = self.patches(patches, corners, has_geometry)
-            name, corners = "triangle", 3
-        self.streams = [0]
-        if has_geometry:
-            pixels = self.geometry(patches, name, corners)
-        else:
-            pixels = [(i % (len(patches) // self.times), patch[0]) for i, patch in enumerate(patches)]
-            if not has_hull:
-                pixels = [(self.order[3 * i] // 3, own) for i, own in pixels]
-        self.picture = self.pixels(pixels)
-        flat = lambda kind, rows: f"{kind}[]:" + ",".join(str(value) for row in rows for value in row)
-        self.words = [flat("f32", positions), *(flat("u32", [own[i] for own in data]) for i in range(3)),
-                      "u32[8]:0", flat("u32", self.memory["table"]),
-                      *("u32x4:" + ",".join(map(str, row)) for row in self.memory["cb0"]),
-                      flat("u32image2d", self.memory["texels"]).replace("[]", "[4,2]")]
-        self.picture += "".join("u32[]:" + ",".join(map(str, row)) + "\n" for row in
-                                [self.memory["sums"], [value for row in self.memory["table"] for value in row]])
+        data = [self.rows_of_bits(3) for _ in range(primitives * corners)]
 
-    def bits(self):
-        return self.random.choice([self.random.getrandbits(32), self.random.randrange(8)])
+        vertices = self.vertices(data)
+        primitives = [vertices[i:i + corners] for i in range(0, len(vertices), corners)]
+        if self.has_patches:
+            primitives = self.patches(primitives, corners)
+            name, corners = "triangle", 3
+        if self.has_geometry:
+            pixels = self.geometry(primitives, name, corners)
+        else:
+            self.stored[0] = [[[0] * 4, *own] for primitive in primitives for own in primitive]
+            if not self.has_patches:             # their vertices know where
+                pixels = [(number // 3, own) for number, own in zip(self.order * self.times, vertices)][::3]
+            else:                                # of each patch's triangles only the first one covers a pixel
+                each = len(primitives) // self.width // self.times
+                pixels = [(i % self.width, own[0]) for i, own in enumerate(primitives[::each])]
+        self.picture = self.pixels(pixels)
+        if self.chance(0.3):
+            self.picture += self.memory_of_outputs()
+
+        def words(kind, rows):
+            return f"{kind}[]:" + ",".join(str(value) for row in rows for value in row)
+        self.arguments = [words("f32", [self.place(*divmod(i, 3)) for i in range(len(data))]),
+                          *(words("u32", [own[i] for own in data]) for i in range(3)),
+                          "u32[8]:0", words("u32", self.memory["table"]),
+                          *("u32x4:" + ",".join(map(str, row)) for row in self.memory["cb0"]),
+                          words("u32image2d[4,2]", self.memory["texels"]).replace("][]", "]")]
+        self.picture += "".join(words("u32", rows) + "\n" for rows in ([self.memory["sums"]], self.memory["table"]))
+
+    def rows_of_bits(self, count):
+        return [[self.random.choice([self.random.getrandbits(32), self.random.randrange(8)]) for _ in range(4)]
+                for _ in range(count)]
+
+    def size(self):
+        return self.random.randint(1, 6 if self.chance(0.9) else 30)
+
+    def text(self):
+        return "\n".join(self.texts) + "\n"
+
+    def numbered(self, primitives):
+        return [(i % (len(primitives) // self.times), own) for i, own in enumerate(primitives)]
+
+    # ---- Where pixels are: all in one row
 
     def place(self, pixel, corner):
-        """Around a pixel's middle."""
         x, y = ((-0.8, -0.9), (0.8, -0.9), (0, 0.9))[corner]
         return (2 * pixel + 1 + x) / self.width - 1, y, 0, 1
 
-    def text(self):
-        return "".join(self.texts)
+    def literals_for_places(self):
+        """l9: from a pixel's number to its middle. l10, l11: from there to the corners around it."""
+        step = 1 / self.width
+        return [f"dcl_literal l9, {2 * step:.9f}, {step - 1:.9f}, 0, 1.0",
+                f"dcl_literal l10, {0.8 * step:.9f}, -0.9, 0, 0.9",
+                f"dcl_literal l11, {-0.8 * step:.9f}, -0.9, -1.8, 0"]
+
+    # ---- Stages: each writes its program, and does what it says
 
     def stage(self, name, declarations, begin, code, end=()):
-        literals = [f"dcl_literal l{i}, " + ", ".join(map(str, row)) for i, row in enumerate(LITERALS)]
-        lines = [f"il_{name}_2_0", *declarations, *literals, *SHARED, *begin,
-                 *code.lines, *end, "endmain", *code.function_lines, "end"]
-        self.texts.append("\n".join(lines) + "\n")
+        self.texts += [f"il_{name}_2_0", *DECLARATIONS, *declarations, *begin, *code.lines, *end, "endmain",
+                       *code.function_lines, "end"]
 
-    def vertex(self, data, is_first):
-        outputs = range(0 if is_first else 1, self.rows + (not is_first))
+    def vertices(self, data):
+        is_last = not (self.has_patches or self.has_geometry)
+        self.order = list(range(len(data)))
+        if is_last and self.chance(0.3):         # any triangles, from any corner on
+            self.order = [3 * self.random.randrange(len(data) // 3) + (first + i) % 3
+                          for first in range(self.random.randint(1, 20)) for i in range(3)]
+            self.order = [self.order[i - i % 3] // 3 * 3 + own % 3 for i, own in enumerate(self.order)]
+            self.options += ["-i", f"{self.pick([1, 2, 4])}:{','.join(map(str, self.order))}"]
+        outputs = range(is_last, self.rows + is_last)
         code = Code(self, {"v": 3, "r40": None}, outputs)
-        self.stage("vs", [*(f"dcl_input_generic v{i}" for i in range(4)), "dcl_input_vertexid v4.x___", "dcl_input_instanceid v4._y__",
-                          *([] if is_first else ["dcl_output_position o0"]),
+        self.stage("vs", [*(f"dcl_input_generic v{i}" for i in range(4)), "dcl_input_vertexid v4.x___",
+                          "dcl_input_instanceid v4._y__", *(["dcl_output_position o0"] if is_last else []),
                           *(f"dcl_output_generic o{i}" for i in outputs)],
-                   ["mov r40, v4.xyxy", *([] if is_first else ["mov o0, v0"])], code)
-        return [outputs_of(code, {"v": data[i], "r40": [i, time] * 2}, self.memory) for time in range(self.times) for i in self.order]
+                   ["mov r40, v4.xyxy", *(["mov o0, v0"] if is_last else [])], code)
+        return [code.results({"v": data[i], "r40": [i, time] * 2}, self.memory)
+                for time in range(self.times) for i in self.order]
 
-    def patches(self, patches, corners, is_last):
+    def patches(self, patches, corners):
         """Hull and domain program: each patch becomes triangles."""
-        points, instances = self.random.randint(1, 4), self.random.randint(1, 3)
-        outputs, constants = range(self.rows), range(8 + instances, 8 + instances + self.random.randint(1, 3))
-        is_quad, parts = self.chance(0.5), self.random.randint(1, 2) if is_last else 1
-        edges = 4 if is_quad else 3
-        point = Code(self, {"vicp": (corners, self.rows), "r40": None}, outputs)
-        part = Code(self, {"vicp": (corners, self.rows), "vocp": (points, self.rows), "r40": None}, (), first_function=4, ends=False)
-        whole = Code(self, {"vocp": (points, self.rows), "vpc": instances}, constants, first_function=8)
-        literals = [f"dcl_literal l{i}, " + ", ".join(map(str, row)) for i, row in enumerate(LITERALS)]
+        came, points, parts = self.rows, corners, self.random.randint(1, 2) if self.has_geometry else 1
+        way = self.pick(["computed", "computed", "the same", "the same, by a phase"])        # the patch's new points
+        if way == "computed":
+            points, self.rows = self.random.randint(1, 4), self.size()
+        is_quad, number = self.chance(0.5), self.random.randint(1, 3)
+        edges, outputs = 4 if is_quad else 3, range(self.rows)
+        constants = range(FIRST_CONSTANT + number, FIRST_CONSTANT + number + self.random.randint(1, 3))
+        of_patch = {"vicp": (corners, came), "r40": None}
+        point = Code(self, of_patch, outputs)
+        part = Code(self, {**of_patch, "vocp": (points, self.rows)}, (), (), first_function=4)
+        whole = Code(self, {"vocp": (points, self.rows), "vpc": number}, constants, first_function=8)
         begin = ["mov r40, l0.xxxx", "mov r40._y__, vPrimIndex.x"]
-        self.texts.append("\n".join([
-            "il_hs_2_0", f"dcl_num_icp {corners}", f"dcl_num_ocp {points}", f"dcl_ts_domain_{'quad' if is_quad else 'tri'}",
-            "dcl_ts_partition_integer", "dcl_ts_output_primitive_triangle_cw", *literals, f"dcl_literal l8, {parts}.0, 0, 0, 0",
-            *SHARED,
-            "hs_cp_phase", *(f"dcl_output_generic o{i}" for i in outputs), *begin, "mov r40.x___, vOutputControlPointID.x",
-            *point.lines, "endphase",
-            "hs_fork_phase 1", *(f"dcl_output_{'inside' if i >= edges else 'edge'}_tessfactor o{i}.x___" for i in range(edges * 3 // 2)),
-            *(f"mov o{i}.x___, l8.x" for i in range(edges * 3 // 2)), "endphase",
-            f"hs_fork_phase {instances}", *(f"dcl_output_generic o{8 + i}" for i in range(instances)), *begin,
-            "mov r40.x___, vInstanceID.x", *part.lines, "mov r25.x___, vInstanceID.x", "mov o[r25.x+8], r1", "endphase",
+        pass_on = [f"mov o{i}, vicp[r40.x][{i}]" for i in outputs]
+        factors = {f"o{i}.x___": "inside" if i >= edges else "edge" for i in range(edges * 3 // 2)}
+        self.texts += [
+            "il_hs_2_0", f"dcl_num_icp {corners}", f"dcl_num_ocp {points}",
+            f"dcl_ts_domain_{'quad' if is_quad else 'tri'}", "dcl_ts_partition_integer",
+            "dcl_ts_output_primitive_triangle_cw", *DECLARATIONS, f"dcl_literal l8, {parts}.0, 0, 0, 0",
+            *([] if way == "the same" else [
+                "hs_cp_phase", *(f"dcl_output_generic o{i}" for i in outputs), *begin,
+                "mov r40.x___, vOutputControlPointID.x", *(point.lines if way == "computed" else pass_on), "endphase"]),
+            "hs_fork_phase 1", *(f"dcl_output_{what}_tessfactor {to}" for to, what in factors.items()),
+            *(f"mov {to}, l8.x" for to in factors), "endphase",
+            f"hs_fork_phase {number}", *(f"dcl_output_generic o{FIRST_CONSTANT + i}" for i in range(number)), *begin,
+            "mov r40.x___, vInstanceID.x", *part.lines, f"mov o[r40.x+{FIRST_CONSTANT}], r1", "endphase",
             "hs_join_phase 1", *(f"dcl_output_generic o{i}" for i in constants), *whole.lines, "endphase", "endmain",
-            *point.function_lines, *part.function_lines, *whole.function_lines, "end"]) + "\n")
+            *(point.function_lines if way == "computed" else []), *part.function_lines, *whole.function_lines, "end"]
 
-        outputs = range(0 if is_last else 1, self.rows + (not is_last))
-        code = Code(self, {"vicp": (points, self.rows), "vpc": instances + len(constants), "r40": None}, outputs)
+        on_points, self.rows, is_last = self.rows, self.size(), not self.has_geometry
+        outputs = range(is_last, self.rows + is_last)
+        code = Code(self, {"vicp": (points, on_points), "vpc": number + len(constants), "r40": None}, outputs)
         place = ["sub r41.x___, vDomain.y, vDomain.x", "itof r41._y__, vPrimIndex.x", "mad r41._y__, r41.y, l9.x, l9.y",
-                 "mad r41.x___, r41.x, l8.x, r41.y", "add r41.__z_, vDomain.x, vDomain.y", "mad r41._y__, r41.z, l8.y, l8.z",
-                 "mov r41.__zw, l9", "mov o0, r41"]
-        self.stage("ds", [*([] if is_last else ["dcl_output_position o0", *self.places(),
-                                                f"dcl_literal l8, {0.8 / self.width:.9f}, -1.8, 0.9, 0"]),
+                 "mad r41.x___, r41.x, l10.x, r41.y", "add r41.__z_, vDomain.x, vDomain.y",
+                 "mad r41._y__, r41.z, l11.z, l10.w", "mov r41.__zw, l9", "mov o0, r41"]
+        self.stage("ds", [*(["dcl_output_position o0", *self.literals_for_places()] if is_last else []),
                           *(f"dcl_output_generic o{i}" for i in outputs)],
-                   ["add r40, vDomain.xyxy, vDomain.xyxy", "ftoi r40, r40", "mov r40.__z_, vPrimIndex.x", "mov r40.___w, l0.x",
-                    *([] if is_last else place)], code)
+                   ["add r40, vDomain.xyxy, vDomain.xyxy", "ftoi r40, r40", "mov r40.__z_, vPrimIndex.x",
+                    "mov r40.___w, l0.x", *(place if is_last else [])], code)
+
         triangles = []
-        for number, patch in self.numbered(patches):
-            vocp = [outputs_of(point, {"vicp": patch, "r40": [i, number, 0, 0]}, self.memory) for i in range(points)]
-            vpc = [part.run(Lane({"vicp": patch, "vocp": vocp, "r40": [i, number, 0, 0]}, self.memory)).r[1]
-                   for i in range(instances)]
-            vpc += outputs_of(whole, {"vocp": vocp, "vpc": vpc}, self.memory)
-            new = [outputs_of(code, {"vicp": vocp, "vpc": vpc, "r40": [2 * u // parts, 2 * v // parts, number, 0]}, self.memory)
+        for i, patch in self.numbered(patches):
+            given = {"vicp": patch, "vocp": patch}
+            if way == "computed":
+                given["vocp"] = [point.results({**given, "r40": [k, i, 0, 0]}, self.memory) for k in range(points)]
+            given["vpc"] = [part.run({**given, "r40": [k, i, 0, 0]}, self.memory).r[1] for k in range(number)]
+            given["vpc"] += whole.results(given, self.memory)
+            given["vicp"] = given["vocp"]
+            new = [code.results({**given, "r40": [2 * u // parts, 2 * v // parts, i, 0]}, self.memory)
                    for u, v in corners_of_parts(is_quad, parts)]
-            triangles += [new[i:i + 3] for i in range(0, len(new) if is_last else 3, 3)]
+            triangles += [new[k:k + 3] for k in range(0, len(new), 3)]
         return triangles
 
-    def numbered(self, patches):
-        return [(i % (len(patches) // self.times), patch) for i, patch in enumerate(patches)]
-
-    def places(self):
-        """From a pixel's number to the middle of it."""
-        return [f"dcl_literal l9, {2 / self.width:.9f}, {1 / self.width - 1:.9f}, 0, 1.0"]
-
-    def geometry(self, patches, name, corners):
+    def geometry(self, primitives, name, corners):
+        """Each instance may emit a few primitives, all of one kind."""
+        came, self.rows = self.rows, self.size()
+        most, instances, new_corners = self.random.randint(1, 6), self.pick([1, 1, 1, 2, 3]), self.pick([1, 1, 3])
         if self.chance(0.3):
             self.streams = sorted(self.random.sample(range(4), self.random.randint(2, 4)))
-        most, instances = self.random.randint(1, 6), self.random.choice([1, 1, 1, 2, 3])
-        self.width = len(patches) // self.times * instances * most
+            self.drawn = self.pick([self.streams, [self.pick(self.streams)]])
+            self.options += ["-d", f"3681=2,3682={sum(1 << stream for stream in self.drawn)}"]
+        self.width = len(primitives) // self.times * instances * most
+        lanes = min(64, len(primitives) * instances)
+        self.fits_on_chip = 16 * (self.rows + 1) * most * new_corners * len(self.streams) * lanes < 1 << 15
         outputs = range(1, self.rows + 1)
-        strips = self.chance(0.4)
-        code = Code(self, {"v": (corners, self.rows), "r40": None}, outputs, self.streams, corners=3 if strips else 1)
-        lanes = min(64, len(patches) * instances)
-        self.fits = 16 * (self.rows + 1) * most * (3 if strips else 1) * len(self.streams) * lanes < 1 << 15      # on the chip
-        declared = [f"dcl_output_topology_{'triangle_strip' if strips else 'point_list'}", "dcl_output_position o0", *(f"dcl_output_generic o{i}" for i in outputs)]
+        code = Code(self, {"v": (corners, came), "r40": None}, outputs, streams=self.streams, corners=new_corners)
+        code.most = most
+        declared = [f"dcl_output_topology_{'point_list' if new_corners == 1 else 'triangle_strip'}",
+                    "dcl_output_position o0", *(f"dcl_output_generic o{i}" for i in outputs)]
         if len(self.streams) > 1:
             declared = [line for stream in self.streams for line in [f"dcl_stream {stream}", *declared]]
-        self.stage("gs", [f"dcl_input_primitive_{name}", f"dcl_max_output_vertex_count({3 * most if strips else most})", f"dcl_num_instances {instances}",
-                          *declared, *self.places(), f"dcl_literal l8, {instances}, {most}, 0, 0",
-                          *(f"dcl_literal l{i}, {x / self.width:.9f}, -0.9, 0, 0.9" for i, x in [(10, 0.8), (11, -0.8)])],
-                   ["mov r40, l0.xxxx", "mov r40.x___, vPrimIndex.x", "mov r40._y__, vInstanceID.x", "mov r27, l0.xxxx",
-                    "mov r27._y__, l8.y", "imad r27.__z_, r40.x, l8.x, r40.y", "imul r27.__z_, r27.z, l8.y", "mov r28, l9.xzzw"], code)
-        self.drawn = self.pick([self.streams, [self.pick(self.streams)]])
+        self.stage("gs", [f"dcl_input_primitive_{name}", f"dcl_max_output_vertex_count({new_corners * most})",
+                          f"dcl_num_instances {instances}", *declared, *self.literals_for_places(),
+                          f"dcl_literal l8, {instances}, {most}, 0, 0"],
+                   ["mov r40, l0.xxxx", "mov r40.x___, vPrimIndex.x", "mov r40._y__, vInstanceID.x", "mov r27, l8.zyzz",
+                    "imad r27.__z_, r40.x, l8.x, r40.y", "imul r27.__z_, r27.z, l8.y", "mov r29, l9.xzzw"], code)
         pixels = []
-        for number, patch in self.numbered(patches):
+        for i, primitive in self.numbered(primitives):
             for instance in range(instances):
-                lane = Lane({"v": patch, "r40": [number, instance, 0, 0]}, self.memory)
-                lane.most = most
-                code.run(lane)
-                for i, (stream, rows) in enumerate(lane.emitted):
-                    if stream in self.drawn:
-                        pixels.append(((number * instances + instance) * most + i, [rows[k] for k in outputs]))
+                lane = code.run({"v": primitive, "r40": [i, instance, 0, 0]}, self.memory)
+                for k, (stream, rows) in enumerate(lane.emitted):
+                    self.stored[stream].append(rows)
+                    if k % new_corners == 0 and stream in self.drawn:
+                        pixel = (i * instances + instance) * most + k // new_corners
+                        pixels.append((pixel, [rows[o] for o in outputs]))
         return pixels
 
     def pixels(self, pixels):
-        code = Code(self, {"v": self.rows, "r40": None}, (), ends=False, discards=True)
+        code = Code(self, {"v": self.rows, "r40": None}, (), (Discard,))
         inputs = [f"dcl_input_generic_interp(constant) v{i + 1}" for i in range(self.rows)]
         if len(self.streams) > 1:
             inputs = [line for stream in self.streams for line in [f"dcl_stream {stream}", *inputs]]
-        ends = [line for i in range(4) for line in [f"iand r28, r{i}, l8.xxxx", f"utof o{i}, r28", f"ushr r28, r{i}, l3.wwww",
-                                                    f"utof o{i + 4}, r28"]]
+        show = [line for i in range(4) for line in [f"iand r28, r{i}, l8.xxxx", f"utof o{i}, r28",
+                                                    f"ushr r28, r{i}, {number(16)}", f"utof o{i + 4}, r28"]]
         self.stage("ps", [*inputs, *(f"dcl_output_generic o{i}" for i in range(8)), "dcl_literal l8, 65535, 0, 0, 0"],
-                   ["ftoi r40, vWinCoord.xxxx"], code, ends)
-        rows = [["-"] * self.width for _ in range(8)]
+                   ["ftoi r40, vWinCoord.xxxx"], code, show)
+        targets = [["-"] * self.width for _ in range(8)]
         for pixel, own in pixels:
             try:
-                lane = code.run(Lane({"v": own, "r40": [pixel] * 4}, self.memory))
+                lane = code.run({"v": own, "r40": [pixel] * 4}, self.memory)
             except Discard:
                 continue
             for i in range(4):
-                rows[i][pixel] = ",".join("%g" % (value & 65535) for value in lane.r[i])
-                rows[i + 4][pixel] = ",".join("%g" % (value >> 16) for value in lane.r[i])
-        if all(value == "-" for value in rows[0]):
+                targets[i][pixel] = ",".join(str(value & 0xFFFF) for value in lane.r[i])
+                targets[i + 4][pixel] = ",".join(str(value >> 16) for value in lane.r[i])
+        if set(targets[0]) == {"-"}:
             return "no pixel\n"
-        return "".join(f"color{i}\n{' '.join(row)}\n" for i, row in enumerate(rows))
+        return "".join(f"color{i}\n{' '.join(row)}\n" for i, row in enumerate(targets))
+
+    def memory_of_outputs(self):
+        """Channels of some outputs go to the client's buffers, perhaps with gaps between them."""
+        buffers = [(self.pick(self.drawn), []) for _ in range(4)]          # for each dword an output's channel
+        declared = []
+        for _ in range(self.random.randint(1, 8)):
+            buffer, reg = self.random.randrange(4), self.random.randint(1, self.rows)
+            stream, dwords = buffers[buffer]
+            channels = [c for c in range(4) if self.chance(0.6)] or [0]
+            dwords += [None] * self.pick([0, 0, 0, 1])
+            declared.append((reg, sum(1 << c for c in channels), buffer, len(dwords), stream))
+            dwords += [(reg, c) for c in channels]
+        self.options += ["-o", ",".join(":".join(map(str, own)) for own in declared)]
+        text = ""
+        for i, (stream, dwords) in enumerate(buffers):
+            vertices = [",".join(as_float(rows[place[0]][place[1]] if place else 0) for place in dwords)
+                        for rows in self.stored[stream]]
+            if dwords and vertices:
+                text += f"stream-out {i}\n{' '.join(vertices)}\n"
+        return text
 
 
-SHARED = ["dcl_indexed_temp_array x0[8]", "dcl_cb cb0[4]", "dcl_raw_uav_id(0)", "dcl_raw_uav_id(1)",
-          "dcl_resource_id(0)_type(2d)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)"]
-JUMPS = {Break: "break", Continue: "continue", Return: "ret", End: "ret_dyn"}
-PRIMITIVES = [("point", 1), ("line", 2), ("line_adj", 4), ("triangle", 3), ("triangle_adj", 6), ("patch5", 5)]
-
-
-def outputs_of(code, inputs, constants):
-    lane = code.run(Lane(inputs, constants))
-    return [lane.o[i] for i in sorted(lane.o)]
+def as_float(bits):
+    value = struct.unpack("f", struct.pack("I", bits))[0]
+    return ("-nan" if bits >> 31 else "nan") if value != value else "%g" % value if value else "0"
 
 
 def corners_of_parts(is_quad, parts):
+    """Of the triangles, in the order in which they are made."""
     corners = []
     for i in range(parts):
-        for j in range(parts):
-            if is_quad or i + j < parts:
-                corners += [(i, j), (i + 1, j), (i, j + 1)]
+        for j in range(parts if is_quad else parts - i):
+            corners += [(i, j), (i + 1, j), (i, j + 1)]
             if is_quad or i + j + 1 < parts:
                 corners += [(i + 1, j), (i + 1, j + 1), (i, j + 1)]
     return corners
 
 
-OPTIONS = ["-x GsOnChip", "-x OffChipLds", "-x OffChipLds2", "-x GsRingDescriptors", "-x SpreadLdsBanksGs", "-x SpreadLdsBanksTess",
-           "-x HsPointCountFromUserData", "-x HsFindPassThrough", "-x HsRemoveTessFactorWrites", "-x MaxEmitControl",
-           "-x LimitEmits", "-x AnalyseEmits", "-x LdsDataFetch", "-x MINIMIZE_VGPRS", "-d vs:2=32", "-d hs:2=32", "-d ds:2=32",
-           "-d gs:2=32", "-d ps:2=32"]
-
-
-SWITCHES = [name for name in re.findall(r"^SC_SWITCH\( *\d+, (\w+)", (generators.FAMILIES.parents[1] / "core/switches.def").read_text(), re.M)
-            if name not in ("SgprWrapWorkaround", "BatchOfVertices")]
+OPTIONS = [
+    "-x OffChipLds", "-x OffChipLds2", "-x GsRingDescriptors", "-x SpreadLdsBanksGs", "-x SpreadLdsBanksTess",
+    "-x HsPointCountFromUserData", "-x HsFindPassThrough", "-x HsRemoveTessFactorWrites", "-x MaxEmitControl",
+    "-x LimitEmits", "-x AnalyseEmits", "-x LdsDataFetch",
+    "-d vs:2=32", "-d hs:2=32", "-d ds:2=32", "-d gs:2=32", "-d ps:2=32"]                # few vector registers
+SWITCHES = re.findall(r"^SC_SWITCH\( *\d+, (\w+)",
+                      (generators.FAMILIES.parents[1] / "core/switches.def").read_text(), re.M)
+for other_use in "SgprWrapWorkaround", "BatchOfVertices":        # fewer registers; a kernel that calls the program
+    SWITCHES.remove(other_use)
 
 
 def differences(draw, seed):
@@ -642,23 +675,21 @@ def differences(draw, seed):
         program = Program(seed)
     except TooLong:
         return []
+    options = program.options + (["-n", str(program.times)] if program.times > 1 else [])
+    chosen = [option for option in OPTIONS if program.chance(0.1)]
+    if program.fits_on_chip and program.chance(0.2):
+        chosen.append("-x GsOnChip")
+    if not program.has_geometry and "-o" not in options and program.chance(0.2):
+        chosen.append("-d 3687=1")               # they reject triangles themselves, where chips let them
+    if not (program.has_geometry or program.has_patches) and program.chance(0.2):
+        chosen.append("-x ParamSlots")
+    if program.chance(0.2):
+        chosen += ["-x " + program.pick(SWITCHES) for _ in range(program.random.randint(1, 6))]
+    options += [word for option in chosen for word in option.split()]
+    chip = program.pick(generators.GPUS) if program.chance(0.8) else "gpus"
     path = pathlib.Path(f"/tmp/random_stages_{seed}_{os.getpid()}.il")
     path.write_text(program.text())
-    options = [word for option in OPTIONS if program.chance(0.1) and (program.fits or "OnChip" not in option) for word in option.split()]
-    if program.chance(0.2):
-        options += [word for _ in range(program.random.randint(1, 6)) for word in ("-x", program.pick(SWITCHES))]
-    if not program.hasGeometry and program.chance(0.2):
-        options += ["-d", "3687=1"]
-    if not (program.hasGeometry or program.hasHull) and program.chance(0.2):
-        options += ["-x", "ParamSlots"]
-    if program.times > 1:
-        options += ["-n", str(program.times)]
-    if program.order != list(range(len(program.order))):
-        options += ["-i", f"{program.pick([1, 2, 4])}:{','.join(map(str, program.order))}"]
-    if len(program.streams) > 1:
-        options += ["-d", f"3681=2,3682={sum(1 << stream for stream in program.drawn)}"]
-    chip = program.pick(generators.GPUS) if program.chance(0.8) else "gpus"
-    words = [*draw.split(), "-t", chip, *options, "-s", f"{program.width},1", str(path), *program.words]
+    words = [*draw.split(), "-t", chip, *options, "-s", f"{program.width},1", str(path), *program.arguments]
     done = limited.run(words, 60)
     if done.stdout == program.picture:
         path.unlink()

@@ -22,7 +22,7 @@ namespace {
 
 constexpr const char* kUsage =
     "usage: draw [-t CHIP] [-v] [-p] [-x NAME]... [-d [STAGE:]WORD=VALUE,...] [-r] [-i BYTES:INDEX,...] "
-    "[-n INSTANCES] [-s WIDTH,HEIGHT] [-m SAMPLES] [-f FORMAT] FILE ARG...\n"
+    "[-n INSTANCES] [-o REGISTER:CHANNELS:BUFFER:PLACE:STREAM,...] [-s WIDTH,HEIGHT] [-m SAMPLES] [-f FORMAT] FILE ARG...\n"
     "  -t  a GPU family: deverel ... hestel; gpus, the default: all of them, without and with optimisation\n"
     "  -v  lists the machine code first, and beside its results the registers that the IL has for them\n"
     "  -p  prints each program's record first: all that its driver learns\n"
@@ -33,6 +33,7 @@ constexpr const char* kUsage =
     "  -r  tells what was left where that program rejects triangles itself: word 3687\n"
     "  -i  indices of 1, 2 or 4 bytes: three a triangle, or a strip if word 3689 is 1\n"
     "  -n  draws all so many times: dcl_input_instanceid tells which time it is\n"
+    "  -o  outputs that go to memory, too: channels are bits, places dwords of a vertex there\n"
     "  -m  samples of a pixel: 1, 2, 4 or 8; where they differ, all are printed\n"
     "  -s  the picture's size, 4,4 unless given;  -f  the format of colours, 0 to 9\n"
     "  ARG: buffers are the inputs v0, v1, ... with four numbers a vertex, vectors the rows of cb0, images the "
@@ -52,7 +53,7 @@ int run(int argc, char** argv) {
   Drawing::Settings settings;
   std::string chip = "gpus";
   bool lists = false, printsRecords = false, tells = false;
-  for (int option; (option = getopt(argc, argv, "+t:vpx:d:ri:n:s:m:f:")) != -1;) switch (option) {
+  for (int option; (option = getopt(argc, argv, "+t:vpx:d:ri:n:o:s:m:f:")) != -1;) switch (option) {
       case 't': chip = optarg; break;
       case 'v': lists = settings.switches.namesRegisters = true; break;
       case 'p': printsRecords = true; break;
@@ -80,6 +81,18 @@ int run(int argc, char** argv) {
           settings.indices.push_back(atoi(at + 1));
         break;
       case 'n': settings.instances = atoi(optarg); break;
+      case 'o':
+        for (const char* at = optarg; at; at = strchr(at, ',')) {
+          SCStreamOutDecl own = {};
+          if (*at == ',') ++at;
+          if (sscanf(at, "%u:%u:%u:%u:%u", &own.outputIndex, &own.componentMask, &own.buffer, &own.dwordOffset,
+                     &own.stream) != 5 || own.buffer > 3)
+            throw std::runtime_error("wrong output " + std::string(at));
+          uint32_t& stride = settings.streamOutStrides[own.buffer];
+          stride = std::max<uint32_t>(stride, own.dwordOffset + __builtin_popcount(own.componentMask & 15));
+          settings.streamOut.push_back(own);
+        }
+        break;
       case 's':
         if (sscanf(optarg, "%u,%u", &settings.width, &settings.height) != 2 || !settings.width || !settings.height ||
             settings.width > 4096 || settings.height > 4096)

@@ -145,29 +145,30 @@ struct Drawing::Program {
     source.fConstantsAvailable[1] = ~0u;         // float constants 32 to 63
     compile(family, mode, settings);
     if (settings.givesBack) {
-      stage.launchModeFlags |= SCLaunchExternalInterface;
       // A geometry program shares the client's layout with its copy program.
       const SCShaderOutput& copy = record.geometry.geometry.copyShader;
-      const UserDataElement* const itsOwn = copy.userElements.ptr;
-      const uint32_t itsCount = mode == 3 && !settings.forgetsCopies ? copy.userElementCount : 0;
-      const std::vector<UserDataElement> more(itsOwn, itsOwn + itsCount);
-      uint32_t count = record.vertex.userElementCount, end = 0;
-      bool hasGlobal = false;                    // private memory may be asked for, and then not needed
-      for (uint32_t i = 0; i < count; ++i)
-        end = std::max(end, elements[i].start + elements[i].count()), hasGlobal |= elements[i].dataClass == GlobalTable;
-      if (!hasGlobal && end + 2 <= stage.numUserDataAvailable)
-        elements[count++] = {GlobalTable, 0, end, 2, 0}, end += 2;
-      for (UserDataElement element : more) {
+      std::vector<UserDataElement> all(elements.begin(), elements.begin() + record.vertex.userElementCount);
+      uint32_t end = 0;
+      for (const UserDataElement& element : all) end = std::max(end, element.start + element.count());
+      const auto add = [&](UserDataElement element, uint32_t alignment) {
         const auto isSame = [&](const UserDataElement& e) {
           return e.dataClass == element.dataClass && e.id == element.id;
         };
-        if (std::any_of(elements.begin(), elements.begin() + count, isSame)) continue;
-        element.start = (end + 1) & ~1u, end = element.start + element.count();
-        elements[count++] = element;
+        if (std::any_of(all.begin(), all.end(), isSame)) return;
+        element.start = (end + alignment - 1) & -alignment, end = element.start + element.count();
+        all.push_back(element);
+      };
+      // Private memory may be asked for, and then not needed.
+      if (end + 2 <= stage.numUserDataAvailable) add({GlobalTable, 0, 0, 2, 0}, 1);
+      if (mode == 3 && !settings.forgetsCopies)
+        for (uint32_t i = 0; i < copy.userElementCount; ++i) add(copy.userElements.ptr[i], 2);
+      if (end <= stage.numUserDataAvailable) {   // else nobody could lay out both
+        std::copy(all.begin(), all.end(), elements.begin());
+        stage.launchModeFlags |= SCLaunchExternalInterface;
+        stage.userElementCapacity = all.size();
+        record = Record();
+        compile(family, mode, settings);
       }
-      stage.userElementCapacity = count;
-      record = Record();
-      compile(family, mode, settings);
     }
     elements.resize(record.vertex.userElementCount);
     if (settings.changeRecord) settings.changeRecord(&record.vertex);

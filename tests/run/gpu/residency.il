@@ -2,6 +2,7 @@ il_cs_2_0
 ; Loads that tell whether there is memory at all: what isn't there reads as 0.
 ; RUN: %run -t gpus %s i32[]:5,6,7,8 i32[4]:9 i32[4]:9 i32[4]:9 i32[4]:9 | FileCheck %s
 ; RUN: %run -t gpus -x BufferOpsForRaw %s i32[]:5,6,7,8 i32[4]:9 i32[4]:9 i32[4]:9 i32[4]:9 | FileCheck %s
+; RUN: sed s/r0._yz_/r0.xyz_/ %s >%t.il && %run -t gpus -x BufferOpsForRaw %t.il i32[]:5,6,7,8 i32[4]:9 i32[4]:9 i32[4]:9 i32[4]:9 | FileCheck %s
 ; CHECK:      i32[]:5,6,7,8
 ; CHECK-NEXT: i32[]:5,0,0,-1
 ; CHECK-NEXT: i32[]:6,0,0,-1
