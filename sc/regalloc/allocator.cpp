@@ -19,8 +19,6 @@ SCRegisterAllocator::Class::Class(bool isVector, uint32_t registers, Arena* aren
       operands(arena),
       aliveAtStart(arena),
       spans(arena),
-      entries(arena),
-      always(arena),
       kept(arena),
       used(BitVector::Create(kMostRegisters, arena)),
       usedByAll(BitVector::Create(kMostRegisters, arena)),

@@ -120,8 +120,6 @@ class SCRegisterAllocator {
     const Operand* SourcesOf(const Instruction& inst) const { return ResultsOf(inst) + inst.results; }
     Vector<RegisterList> aliveAtStart;  // by block id
     Vector<Span> spans;                 // of all values, those that end first in front
-    Vector<uint32_t> entries;           // blocks that no way leads to
-    Vector<uint32_t> always;            // may be read before they are written: theirs for the whole program
     Vector<uint32_t> kept;              // needed until the program ends: spilled values are found with them
     BitVector* used;                    // at any time, in the function that has its turn
     BitVector* usedByAll;
@@ -144,7 +142,6 @@ class SCRegisterAllocator {
   void NameParts();
   void PlaceM0();
   void AddBlock(SCBlock* block);
-  void SplitEdgesTo(SCBlock* join, Vector<SCInst*>& branches);
   void KeepBranchPair(const Vector<SCInst*>& branches);
   void KeepRegistersForAllLanes();
   void ShareRegister(SCInst* inst);

@@ -50,13 +50,7 @@ class SCRegisterAllocator::Walk {
     if (allocator_->savesMoves_) c_.spans.Reserve(c_.values.size() + c_.values.size() / 4);
     if (allocator_->inMain_)
       for (const Input& input : allocator_->inputs_)
-        if (allocator_->ClassOf(input.value) == &c_) Take(input.reg, Dwords(input.value));
-    for (uint32_t reg : c_.always) {
-      const SCOperand* value = c_.values[reg].value;
-      if (!Give({uint32_t(value->reg), uint16_t(Dwords(value)), Operand::Apart}, nullptr)) return false;
-      always_->SetBit(c_.values[reg].assigned);
-    }
-    taken_->Assign(*always_);
+        if (allocator_->ClassOf(input.value) == &c_) c_.used->SetBitOrRange(input.reg, Dwords(input.value));
     for (uint32_t block : allocator_->order_)
       if (!VisitBlock(block)) return false;
     position_ = 2 * c_.instructions.size();
@@ -88,8 +82,7 @@ class SCRegisterAllocator::Walk {
     allocator_->ForEachWay(
         c_, block, [this](uint32_t to) { alive_.InsertAll(c_.aliveAtStart[to]); },
         [&](const Operand& read) { ForEachRegister(read, insert); });
-    for (const Vector<uint32_t>* registers : {&c_.always, &c_.kept})
-      for (uint32_t reg : *registers) alive_.Insert(reg);
+    for (uint32_t reg : c_.kept) alive_.Insert(reg);
 
     ends_.Clear();
     for (uint32_t i = c_.blocks[block].end; i-- > c_.blocks[block].code;) {
@@ -132,7 +125,7 @@ class SCRegisterAllocator::Walk {
       bool read = false;
       if (phi.results) ForEachRegister(*c_.ResultsOf(phi), [&](uint32_t reg) { read |= alive_.Contains(reg); });
       if (phi.results && !read) allocator_->unreadPhis_.PushBack(phi.inst);
-      if (read && !Give(*c_.ResultsOf(phi), &phi)) return false;
+      if (read && !Give(*c_.ResultsOf(phi), phi)) return false;
     }
     for (uint32_t i = code.code; i < code.end; ++i) {
       const Instruction& inst = c_.instructions[i];
@@ -143,11 +136,11 @@ class SCRegisterAllocator::Walk {
         if (!ends_[e].late) Release(ends_[e].reg);
       const Operand* results = c_.ResultsOf(inst);
       for (uint32_t r = 0; r < inst.results; ++r)
-        if (!Give(results[r], &inst)) {
+        if (!Give(results[r], inst)) {
           if (readByClause_.empty()) return false;
           EndClause(inst.inst);  // a new one begins here
           BeginClause(inst.inst, ClauseOf(inst.inst));
-          if (!Give(results[r], &inst)) return false;
+          if (!Give(results[r], inst)) return false;
         }
       position_ = 2 * i + 2;
       for (uint32_t e = first; e < ends_.size(); ++e)
@@ -183,10 +176,6 @@ class SCRegisterAllocator::Walk {
     readByClause_.Clear();
   }
 
-  void Take(uint32_t first, uint32_t count) {
-    taken_->SetBitOrRange(first, count);
-    c_.used->SetBitOrRange(first, count);
-  }
   void Hold(uint32_t reg) {
     taken_->SetBit(c_.values[reg].assigned);
     c_.values[reg].heldSince = position_;
@@ -209,14 +198,13 @@ class SCRegisterAllocator::Walk {
 
   // ---- One value
 
-  // `def`: defines it, unless it always has its register.
-  bool Give(const Operand& value, const Instruction* def) {
-    if (c_.values[value.first].assigned != kNone) return true;  // an input, or one that always has its register
+  bool Give(const Operand& value, const Instruction& def) {
+    if (c_.values[value.first].assigned != kNone) return true;  // an input
     const int32_t first = Choose(value, def);
     if (first < 0) return false;
-    Take(first, value.count);
+    c_.used->SetBitOrRange(first, value.count);
     for (uint32_t d = 0; d < value.count; ++d) c_.values[value.first + d].assigned = first + d;
-    if (def) HoldAll(value.first, value.count);
+    HoldAll(value.first, value.count);
     return true;
   }
 
@@ -239,16 +227,16 @@ class SCRegisterAllocator::Walk {
     return v.wanted;
   }
 
-  int32_t Choose(const Operand& value, const Instruction* def) {
-    const Operand* sources = def ? c_.SourcesOf(*def) : nullptr;
-    const uint32_t count = value.count, sourceCount = def ? def->sources : 0;
-    for (uint32_t i = 0; i < sourceCount && &value == c_.ResultsOf(*def); ++i)
+  int32_t Choose(const Operand& value, const Instruction& def) {
+    const Operand* sources = c_.SourcesOf(def);
+    const uint32_t count = value.count;
+    for (uint32_t i = 0; i < def.sources && &value == c_.ResultsOf(def); ++i)
       if (sources[i].place == Operand::Same) return c_.values[sources[i].first].assigned;
 
     VirtualRegister& v = c_.values[value.first];
     const BitVector* barred = Barred(v);
     if (Suits(barred, Wanted(v), count)) return v.wanted;
-    for (uint32_t i = 0; i < sourceCount; ++i) {
+    for (uint32_t i = 0; i < def.sources; ++i) {
       if (sources[i].place < 0 || !sources[i].count) continue;
       const VirtualRegister& source = c_.values[sources[i].first];
       const int32_t place = source.assigned - sources[i].place;
@@ -262,7 +250,7 @@ class SCRegisterAllocator::Walk {
       }
       if (whole.wanted != kNone && Suits(barred, whole.wanted + v.offset, count)) return whole.wanted + v.offset;
     }
-    if (released_ && def && def->inst->IsLoad() && v.partOf == kNoValue) {
+    if (released_ && def.inst->IsLoad() && v.partOf == kNoValue) {
       const int32_t place = FindForLoad(barred, count);
       if (place >= 0) return place;
     }

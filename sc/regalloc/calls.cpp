@@ -272,7 +272,6 @@ void SCRegisterAllocator::FindCrossings(Class& c) {
   };
   auto cross = [&](uint32_t reg) { c.values[c.values[reg].value->reg].crossesCall = true; };
   auto leave = [&](const SCBlock* to) { alive.InsertAll(c.aliveAtStart[to->id]); };
-  for (uint32_t reg : c.always) cross(reg);
   for (SCBlock* block : function_->blocks) {
     bool calls = false;
     for (const SCInst* inst : block->insts) calls |= inst->opcode == CALL;

@@ -133,10 +133,6 @@ class SCRegisterAllocator::Coalescer {
     values_.Resize(count);
     for (uint32_t reg = 0; reg < count; ++reg) values_[reg] = {reg, kNoValue, 0, reg, 1, c_.values[reg].isInput};
     allocator_->FindOrigins(c_, &origins_);
-    for (uint32_t reg : c_.always) {
-      values_[c_.values[reg].value->reg].stays = true;
-      blocked_->SetBit(PlaceOf(reg));
-    }
     for (const Move& move : moves_)
       if (IsSaved(move)) Join(move.to, move.from);
     for (const Instruction& inst : c_.instructions)

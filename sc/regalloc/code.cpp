@@ -75,7 +75,6 @@ void SCRegisterAllocator::ReadCode() {
     c->operands.Clear();
     c->operands.Reserve(c->expected.operands + 2 * kInputs);
     c->blocks.Resize(cfg_->blockCount);
-    c->entries.Clear();
   }
   order_.Clear();
   function_->copies.Clear();
@@ -84,8 +83,6 @@ void SCRegisterAllocator::ReadCode() {
   for (uint32_t i = function_->order.size(); i-- > 0;) {
     SCBlock* block = function_->order[i];
     order_.PushBack(block->id);
-    for (Class* c : {&scalar_, &vector_})
-      if (block->preds.empty() && (c->vector || block->extraPreds.empty())) c->entries.PushBack(block->id);
     ReadBlock(block);
   }
   if (order_.size() < function_->blocks.size()) {  // some never run

@@ -38,7 +38,6 @@ void SCRegisterAllocator::FindLifetimes(Class& c) {
     alive.Clear();
   }
 
-  c.always.Clear();
   c.aliveAtStart.Clear();
   c.aliveAtStart.Resize(cfg_->blockCount);
   Vector<uint8_t> done(arena);
@@ -59,7 +58,6 @@ void SCRegisterAllocator::FindLifetimes(Class& c) {
       done[block] = 1;
     }
   }
-  for (uint32_t entry : c.entries) c.aliveAtStart[entry].ForEach([&](uint32_t reg) { c.always.PushBack(reg); });
   if (c.overwritten->FindNext(0) >= 0) FindCrossings(c);
 }
 

@@ -42,10 +42,11 @@ void SCRegisterAllocator::Prepare() {
   bool touchesMore = false;
   if (compiler_->debugMap) NameParts();
   bool usesM0 = false;
-  Vector<SCBlock*> joins(compiler_->passArena());
   Vector<SCInst*> branches(compiler_->passArena());
   for (SCBlock* block : cfg_->blocks) {
-    if (const SCInst* first = block->GetFirstInst(); first && first->IsPhi()) joins.PushBack(block);
+    // The moves to a phi stand at the end of the block that the value comes from.
+    if (const SCInst* first = block->GetFirstInst(); first && first->IsPhi())
+      for ([[maybe_unused]] const SCBlock* from : block->preds) assert(from->succs.size() == 1);
     for (SCInst* inst : block->insts) {
       ++instructions_;
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
@@ -83,7 +84,6 @@ void SCRegisterAllocator::Prepare() {
   PlaceSpillAddress();
   KeepRegistersForAllLanes();
   vector_.budget -= std::min(vector_.budget, fixedCount_ + (touchesMore ? kBehind : 0));
-  for (SCBlock* join : joins) SplitEdgesTo(join, branches);
   KeepBranchPair(branches);
   FindInputs();
 }
@@ -199,11 +199,6 @@ void SCRegisterAllocator::PlaceM0() {
         if (inst->GetDst(i) && inst->GetDst(i)->kind == kind::M0Temp) inst->GetDst(i)->kind = kind::ScalarTemp;
 }
 
-// ---- Edges
-//
-// The moves to a phi stand at the end of the block that the value comes from. When that block may also go elsewhere,
-// they need a block of their own: behind it, if that is the way without a jump, else behind the program's end.
-
 // Writes down where it leads: blocks lie far apart in memory, too.
 void SCRegisterAllocator::AddBlock(SCBlock* block) {
   blocks_.PushBack(block);
@@ -214,26 +209,6 @@ void SCRegisterAllocator::AddBlock(SCBlock* block) {
   for (const SCBlock* to : block->extraSuccs) edges_.PushBack({to->id, 0});
   ways.end = edges_.size();
   ways.block = block;
-}
-
-void SCRegisterAllocator::SplitEdgesTo(SCBlock* join, Vector<SCInst*>& branches) {
-  for (uint32_t p = 0; p < join->preds.size(); ++p) {
-    SCBlock* from = join->preds[p];
-    if (from->succs.size() < 2) continue;
-    SCInst* branch = from->GetBranchInst();
-    int32_t target = -1;
-    for (uint32_t i = 0; branch && i < branch->GetSrcCount(); ++i)
-      if (branch->GetSrc(i) && branch->GetSrc(i)->kind == kind::Block && branch->GetSrc(i)->block == join) target = i;
-    SCBlock* between = SCBlock::SplitEdge(from, join, true);
-    between->region = from->region;
-    AddBlock(between);
-    edges_[ways_[from->id].first + from->GetSuccIndex(between)] = {between->id, 0};
-    if (target < 0) continue;
-    branch->SetSrcBlock(target, between);
-    cfg_->MoveBlockAfter(between, cfg_->blocks.Last());
-    branches.PushBack(Build(compiler_, S_BRANCH, join));
-    between->Append(branches.back());
-  }
 }
 
 // A branch whose target may be out of reach computes its address in a pair of registers. Nobody reads them behind it,

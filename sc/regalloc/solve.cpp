@@ -18,7 +18,6 @@ class SCRegisterAllocator::Solver {
       : allocator_(allocator), c_(*c), nodes_(arena()), unread_(arena()), alive_(arena()), always_(arena()) {
     alive_.SetUniverse(count());
     always_.SetUniverse(count());
-    for (uint32_t reg : c_.always) always_.Insert(reg);
     for (uint32_t reg = 0; reg < count(); ++reg)
       if (c_.values[reg].isInput) always_.Insert(reg);
   }
@@ -86,8 +85,7 @@ class SCRegisterAllocator::Solver {
       count_ = 0;
       auto leave = [this](uint32_t to) { c_.aliveAtStart[to].ForEach([this](uint32_t reg) { Insert(reg); }); };
       allocator_->ForEachWay(c_, block, leave, [this](const Operand& read) { InsertAll(read); });
-      for (const Vector<uint32_t>* registers : {&c_.always, &c_.kept})
-        for (uint32_t reg : *registers) Insert(reg);
+      for (uint32_t reg : c_.kept) Insert(reg);
       for (uint32_t i = own.end; i-- > own.code;) {
         const Instruction& inst = c_.instructions[i];
         const Operand *results = c_.ResultsOf(inst), *sources = c_.SourcesOf(inst);

@@ -125,8 +125,7 @@ void SCRegisterAllocator::Spiller::CountCosts() {
   }
   for (Value& v : values_) v.isConstant &= !v.changes;
   FindLoads();
-  for (const Vector<uint32_t>* registers : {&c_.always, &c_.kept})
-    for (uint32_t reg : *registers) ValueOf(c_.values[reg].value).stays = true;
+  for (uint32_t reg : c_.kept) ValueOf(c_.values[reg].value).stays = true;
   // Before it is known where private memory is, nothing can go there.
   const SCInst* setUp = c_.vector && allocator_->inMain_ ? cfg_->known.scratchResource : nullptr;
   for (SCInst* inst = setUp ? setUp->block->GetFirstInst() : nullptr; inst && inst != setUp; inst = inst->GetNextInst())
