@@ -297,7 +297,8 @@ class declarator_scanner {
     if (lex.curr_token == tok_tilde && state_.special_kind == sfk_destructor) join_destructor_name();
     else join_name();
     if (lex.curr_token != tok_identifier) {
-      error_here_and_flush_tokens(msg_exp_identifier);
+      error_at(msg_exp_identifier, lex.curr_token_position);
+      flush_tokens();
       if (name_) *name_ = error_locator();
       return;
     }

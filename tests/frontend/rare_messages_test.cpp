@@ -799,6 +799,7 @@ TEST(RareMessages, TypesOfOldAndOtherDialects) {
       {"1:408", "struct B { void D(); }; struct D : B { using B::D; };"},
       {"1:1058w 1:1058w 2:268 3:268", "class A { union { int i; struct S { }; typedef int T; enum { e }; }; T t; };\nA::S s;\n"
        "int i = A::e;"},
+      {"2:40", "int\n= 3;"},
       {"2:760 3:101", "struct B { typedef int T; int d; }; struct D : B { typedef int T; using B::T; };\n"
        "struct E : B { using typename B::d; };\nstruct F : B { typedef char T; using B::T; };"},
   });
