@@ -126,17 +126,22 @@ void ExpansionInfo::OpenTurns(bool mayDiffer, std::initializer_list<const Choice
   OpenLoop();
   VRegInfo *first = NewTemp(), *same = NewTemp();
   Emit(IrMovFloat, same, kWriteX, {IRSource::Int(~0u)});
-  for (const Choice* choice : choices) {
-    const uint32_t last = choice->halves ? 4 : choice->isAddress ? 2 : 1;  // all that tells descriptors apart
-    for (VRegInfo* reg : choice->reg)
-      for (uint32_t c = 0; reg && c < last; ++c) {
-        const IRSource number(reg, Replicate(uint8_t(c)));
-        Emit(IrReadFirstLane, first, kWriteX, {number});
-        Emit(IrSetEInt, first, kWriteX, {IRSource(first, kSwizzleX), number});
-        Emit(IrAndInt, same, kWriteX, {IRSource(same, kSwizzleX), IRSource(first, kSwizzleX)});
-      }
-  }
+  const auto forEach = [&](auto&& use) {  // of all that tells descriptors apart
+    for (const Choice* choice : choices)
+      for (VRegInfo* reg : choice->reg)
+        for (uint32_t c = 0; reg && c < (choice->halves ? 4u : choice->isAddress ? 2u : 1u); ++c)
+          use(reg, c, IRSource(reg, Replicate(uint8_t(c))));
+  };
+  forEach([&](VRegInfo*, uint32_t, const IRSource& number) {
+    Emit(IrReadFirstLane, first, kWriteX, {number});
+    Emit(IrSetEInt, first, kWriteX, {IRSource(first, kSwizzleX), number});
+    Emit(IrAndInt, same, kWriteX, {IRSource(same, kSwizzleX), IRSource(first, kSwizzleX)});
+  });
   OpenIf(IRSource(same), false);
+  // What depends on the number stays in the turn.
+  forEach([&](VRegInfo* reg, uint32_t c, const IRSource& number) {
+    Emit(IrReadFirstLane, reg, SingleChannelMask(c), {number});
+  });
 }
 
 void ExpansionInfo::CloseTurns(bool mayDiffer) {
