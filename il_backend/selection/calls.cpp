@@ -261,8 +261,10 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
     for (unsigned i = 0; i < places.size(); ++i) {
       if (!places[i].isMemLoc()) continue;
       const SDValue offset = dag.getConstant(offsetFromTop(places[i], state), at, pointer);
+      // Each has a row of its own: LLVM needn't look for others to join it with, among all of them.
       stores.push_back(dag.getStore(top.getValue(1), at, values[i], dag.getNode(ISD::ADD, at, pointer, top, offset),
-                                    MachinePointerInfo::getStack(function, places[i].getLocMemOffset()), Align(16)));
+                                    MachinePointerInfo::getStack(function, places[i].getLocMemOffset()), Align(16),
+                                    MachineMemOperand::MOVolatile));
     }
     chain = dag.getTokenFactor(at, stores);
   }
