@@ -7,6 +7,7 @@
 #include <llvm/MC/MCRegisterInfo.h>
 #include <llvm/MC/MCSubtargetInfo.h>
 #include <llvm/MC/TargetRegistry.h>
+#include <llvm/Transforms/Utils.h>
 
 #include "il_backend/cfg/structurizer.h"
 #include "il_backend/ebb/optimizer.h"
@@ -88,6 +89,9 @@ class ZORILPassConfig final : public TargetPassConfig {
     addPass(createZORILAtomics());
     addPass(createZORILTables());
     addPass(createZORILOddTypes());
+    // Without optimisation a switch would be a row of tests, each inside the last one's else: lanes that go different
+    // ways need a mask for each.
+    if (getOptLevel() == CodeGenOpt::None) addPass(createLowerSwitchPass());
     return false;
   }
   bool addInstSelector() override {

@@ -323,9 +323,11 @@ void FinishFloat(Expander& e, SCInst* inst, SCInst* last) {
   if (old->clamp || old->outputModifier) {
     const uint32_t size = inst->row().dstSize;
     const int32_t scale = old->outputModifier;               // 2^scale
-    if (size == 8) last = e.list.Append(V_MUL_F64, VectorTemp(2), last, uint64_t(0x3FF + scale) << 52, KeepDenorms());
+    // What chips scale themselves has no negative zeros.
+    if (size == 8)
+      last = e.list.Append(V_FMA_F64, VectorTemp(2), last, uint64_t(0x3FF + scale) << 52, 0, KeepDenorms());
     else if (size == 2) last = e.list.Append(V_MUL_F16, VectorTemp(), 0x3C00 + scale * (1 << 10), last);
-    else last = e.list.Append(V_MUL_F32, VectorTemp(), 0x3F800000 + scale * (1 << 23), last);
+    else last = e.list.Append(V_FMA_F32, VectorTemp(), last, 0x3F800000 + scale * (1 << 23), 0);
     last->AsVectorAlu()->clamp = old->clamp;
   }
   last->SetDst(0, inst->GetDst());
