@@ -8,6 +8,8 @@
 // CHECK-DAG: define linkonce_odr i32 @twice
 // CHECK-DAG: define i32 @{{count.*S}}
 // CHECK-DAG: define internal i32 @{{.*}}hidden
+// CHECK-DAG: define i32 @callback()
+// CHECK-DAG: @number = global i32 7
 // CHECK-DAG: define internal i32 @{{local.*L}}
 // CHECK-DAG: define internal i32 @{{first.*}}
 // CHECK-DAG: define linkonce_odr i32 @second__6Second
@@ -18,7 +20,7 @@ extern const int shared = 5;
 template <class T> T twice(T t) { return t + t; }
 struct S { static int count(); };
 int S::count() { return 1; }
-namespace { int hidden() { return 2; } }
+namespace { int hidden() { return 2; } extern "C" { int callback() { return 6; } int number = 7; } }
 struct { int first() { return 3; } } unnamed;
 typedef struct { int second() { return 4; } } Second;
 int use(Second s) {
