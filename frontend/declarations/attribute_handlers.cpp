@@ -150,7 +150,12 @@ void set_alignment(attribute_use& use) {
       use.type->has_explicit_alignment = true;
       break;
     }
-    default: break;                    // functions lie where the compiler puts them
+    default: {                         // functions lie where the compiler puts them, but __alignof__ tells of it
+      if (comes_from_typedef(use.routine->type)) use.routine->type = with_own_function_type(use.routine->type);
+      il_type* type = function_type_in(use.routine->type);
+      type->alignment = std::max(type->alignment, bytes);
+      type->has_explicit_alignment = true;
+    }
   }
 }
 

@@ -251,8 +251,14 @@ static int severity_of_second_default(bool is_friend) {
 
 // What attributes said of a function holds for its other declarations, too.
 static void keep_attribute_marks(il_type* type, const il_type* other, bool other_is_later, bool is_friend) {
-  il_routine_type_supplement& to = *skip_typerefs(type)->routine_supplement;
-  const il_routine_type_supplement& from = *skip_typerefs(other)->routine_supplement;
+  il_type* function = skip_typerefs(type);
+  const il_type* known = skip_typerefs(other);
+  if (known->has_explicit_alignment && (!function->has_explicit_alignment || function->alignment < known->alignment)) {
+    function->has_explicit_alignment = true;
+    function->alignment = known->alignment;
+  }
+  il_routine_type_supplement& to = *function->routine_supplement;
+  const il_routine_type_supplement& from = *known->routine_supplement;
   if (!to.is_prototyped) to.has_ellipsis |= from.has_ellipsis;           // int f(char *, ...); int f(s) char *s; {}
   to.is_prototyped |= from.is_prototyped;
   to.is_noreturn |= from.is_noreturn;

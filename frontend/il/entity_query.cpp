@@ -179,7 +179,7 @@ void warn_if_deprecated(const source_corresp* entity, const source_position& pos
   constexpr uint8_t kDeprecatedAttribute = 9;
   for (const il_attribute* attribute = entity->attributes; attribute; attribute = attribute->next)
     if (attribute->kind == kDeprecatedAttribute && attribute->args && attribute->args->constant &&
-        attribute->args->constant->kind == ck_string)
+        attribute->args->constant->kind == ck_string && attribute->args->constant->char_kind == chk_plain)
       return warning_at(msg_deprecated_entity_with_text, position, attribute->args->constant->string_text,
                                    entity->symbol);
   warning_at(msg_deprecated_entity, position, entity->symbol);

@@ -101,6 +101,8 @@ TEST(Declarations, AttributesOfFunctionTypes) {
        "int __attribute__((stdcall)) c(int); void (__attribute__((noreturn)) *d)(void); int e(void) { d(); }", "", c},
       {"int (__attribute__((aligned(32))) a), *(__attribute__((aligned(64))) b); struct S { char c; int (__attribute__((packed)) d); } *s;\n"
        "int e[__alignof__(a) == 32 && __alignof__(b) == 64 && sizeof(struct S) == 5 && __alignof__(s->d) == 1 ? 1 : -1];", "", c},
+      {"typedef int F(void); F a __attribute__((aligned(32))), b; int c(void) __attribute__((aligned(16))); int c(void) { return 1; }\n"
+       "int e[__alignof__(a) == 32 && __alignof__(b) == 1 && __alignof__(c) == 16 ? 1 : -1];", "", c},
       {"const char a[] __attribute__((aligned(8))) = \"a\"; int b[] __attribute__((aligned(16))) = {1};\n"
        "int e[__alignof__(a) == 8 && __alignof__(b) == 16 ? 1 : -1];", "", c},
       {"typedef int A[2] __attribute__((aligned(16))); struct S { A a[3]; } s; A b[2][2];\n"
