@@ -147,9 +147,8 @@ void build_shift(const operator_use& use) {
   binary_operator op(use);
   if (!op.read_values()) return;
   operand &left = op.left, &right = op.right;
-  if (!require_integral_element_operand(left)) return op.fail();
-  if (is_vector_type(left.type) ? !require_integral_element_operand(right) : !require_integral_operand(right))
-    return op.fail();
+  const auto check = is_vector_type(left.type) ? require_integral_element_operand : require_integral_operand;
+  if (!check(left) || !check(right)) return op.fail();
   if (left.kind != ok_constant) warn_of_shift_count(right, left.type);
   if (op.build_vector_operation()) return;
   if (opt.source_dialect == dialect_old_c) {               // the count decides, too: 1 << 2L is a long
@@ -458,8 +457,9 @@ void build_compound_assignment(const operator_use& use) {
   il_type *type = rvalue_type_of(left.type), *common;
   expr_operator_kind kind;
   bool is_shift = op.token == tok_shl_assign || op.token == tok_shr_assign;
-  if (is_shift && (!require_integral_element_operand(left) || !require_integral_element_operand(right)))
-    return op.fail();
+  const bool has_vector = is_vector_type(left.type) || is_vector_type(right.type);
+  const auto check_shifted = has_vector ? require_integral_element_operand : require_integral_operand;
+  if (is_shift && (!check_shifted(left) || !check_shifted(right))) return op.fail();
   if (determine_vector_arithmetic(op.token, left, right, op.at, common, kind)) {
     if (kind == eok_error) return op.fail();
   } else {

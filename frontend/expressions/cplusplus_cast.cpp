@@ -391,9 +391,15 @@ void scan_named_cast(operand& op, uint32_t) {
   }
   const bool is_done = op.kind != ok_error && c.op == tok_reinterpret_cast && take_function_of_object(op, c.type);
   if (op.kind != ok_error && !is_done && (c.op != tok_dynamic_cast || check_dynamic_cast(c, op))) {
+    const token_kind written = c.op;
+    const il_expr_node* operand = op.kind == ok_expression ? op.expr : nullptr;
     if (c.op == tok_dynamic_cast) c.op = tok_static_cast;
     if (is_reference_type(c.type)) cast_object(c, op);
     else cast_value(c, op);
+    if (op.kind == ok_expression && op.expr != operand && is_cast_operation(op.expr)) {
+      op.expr->is_static_cast = written == tok_static_cast;
+      op.expr->is_const_cast = written == tok_const_cast;
+    }
   }
   set_operand_positions(op, start, end, &start);
 }

@@ -117,6 +117,8 @@ struct il_expr_node {
       uint8_t operation_class;       // a type_kind or kMixedOperationClass: operation_result_kind
       bool is_implicit : 1;          // inserted by the front end, not written
       bool is_reinterpret_cast : 1;  // written so; also marks the cast that SPIR mode inserts
+      bool is_static_cast : 1;       // written so
+      bool is_const_cast : 1;        // likewise
       bool is_virtual_call : 1;
       bool left_has_no_effect : 1;   // eok_comma: known of its first operand
       il_expr_node* operands;        // linked by next

@@ -556,7 +556,10 @@ static void infix_operation_to_text(const il_expr_node* expr, text_output_contro
 }
 
 static void cast_to_text(const il_expr_node* expr, text_output_control& out) {
-  const char* keyword = expr->is_reinterpret_cast ? "reinterpret_cast<" : nullptr;
+  const char* keyword = expr->is_static_cast        ? "static_cast<"
+                        : expr->is_const_cast       ? "const_cast<"
+                        : expr->is_reinterpret_cast ? "reinterpret_cast<"
+                                                    : nullptr;
   out.text += keyword ? keyword : "(";
   type_to_text(expr->type, out);
   out.text += keyword ? ">(" : ")";

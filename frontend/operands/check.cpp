@@ -58,7 +58,7 @@ bool require_arithmetic_or_pointer_operand(operand& op) {
 bool require_integral_element_operand(operand& op) {
   const il_type* type = skip_typerefs(op.type);
   return require(is_integral_non_scoped_enum_type(type->kind == tk_vector ? type->element_type : type), op,
-                 integral_type_message());
+                 opt.enum_types_are_integral ? msg_expr_not_integral : msg_expr_not_integral_or_enum);
 }
 bool require_pointer_operand(operand& op, message_id m) {
   if (op.kind != ok_error && is_array_type(op.type)) {   // no object, and the dialect left it as it is
