@@ -514,6 +514,10 @@ TEST(RefusedClasses, ExceptionSpecifications) {
        "template<> void A<int>::g() throw(char);\ntemplate<> void A<int>::g() throw(char) { }", "2:809 3:808", {"--strict"}},
       {"template<class T> struct A { void f() throw(); }; template<> void A<int>::f() { }\n"
        "template<> void A<char>::f() throw(int); template<> void A<char>::f() { }", "2:544"},
+      {"template<class T> struct A { template<class U> void f(U) throw(T); };\n"
+       "template<> template<class U> void A<char>::f(U) throw(int) { }", "2:808", {"--strict"}},
+      {"template<class T> struct A { template<class U> void f(U) throw(); };\n"
+       "template<> template<class U> void A<char>::f(U) { }", ""},
       {"extern void (*p)() throw(int); extern void (*p)() throw(const int);\nextern void (*p)() throw(const int *);", "2:539"},
       {"struct S { ~S(); }; S::~S() throw() { }", "1:539"},
       {"struct S { ~S(); }; S::~S() throw() { } struct T { virtual ~T() throw(); }; struct U : T { ~U(); };", "", {"--c++11"}},
