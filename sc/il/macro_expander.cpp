@@ -314,10 +314,10 @@ void MacroExpander::ExpandCall(const uint32_t* at, const Frame& frame) {
   InstructionLayout call;
   ReadLayout(at, end, false, call);
   const bool fits = call.srcs == macro.inputs && call.dsts == macro.outputs;
-  if (!macro.body || !fits) {
+  if (!macro.body || !fits) {                   // the last problem is told
     output.result = macro.body ? Expansion::WrongArguments : Expansion::UndefinedMacro;
     output.detail = macro.id;
-    return;
+    if (!macro.body) return;
   }
 
   const uint32_t* results = call.operands;

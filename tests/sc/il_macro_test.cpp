@@ -108,6 +108,7 @@ TEST(IlMacros, Failures) {
   } cases[] = {
       {kAdd + kMain + "mcall(9)(r0),(r1)\nend\n", 2, 9},
       {kAdd + kMain + "mcall(1)(r0),(r1)\nend\n", 3, 1},
+      {"mdef(4)_out(0)_in(0)\nmcall(9)(),()\nmend\n" + kMain + "mcall(4)(),(r1)\nend\n", 2, 9},
       {kAdd + kMain + "wakeup\nend\n", 5, 0},
       {itself + kMain + "mcall(1)(),()\nend\n", 5, 0},
       {doublings + "mdef(60)_out(0)_in(0)\nmend\n" + kMain + "mcall(1)(),()\nend\n", 5, 0},

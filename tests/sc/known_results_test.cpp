@@ -1,5 +1,5 @@
 // Each arithmetic instruction of IL gives the same of literals, which the compiler may compute, as of values that it
-// finds in memory. Among them are NaNs, infinities, denormals and the like, of all sizes.
+// finds in memory, and as of both side by side. Among them are NaNs, infinities, denormals and the like, of all sizes.
 #include "random_cases.h"
 #include "sc/decode/expansion.h"
 #include "sc/il_translation.h"
@@ -44,23 +44,33 @@ bool AreTheSame(uint32_t a, uint32_t b, std::string_view name) {
   return a == b || areNaNs(0x80000000, 0x7F800000) || (isHalf && areNaNs(0x8000, 0x7C00));
 }
 
-// Results stand behind the inputs: first from memory, then from literals.
-std::vector<uint32_t> Program(uint32_t token, uint32_t modifiers, uint32_t sources, const std::vector<Row>& inputs) {
+// How sources are given. Among mixed ones, who has the value of the one before may be that register again.
+enum Way : uint32_t { Loaded, Literals, Mixed, WayCount };
+
+// Results stand behind the inputs, a row for each way.
+std::vector<uint32_t> Program(uint32_t token, uint32_t modifiers, uint32_t sources, const std::vector<Row>& inputs,
+                              uint32_t literals, const std::array<uint32_t, kMostSources>& changes) {
   const uint32_t r = il::RegisterTypeBits(reg::r), l = il::RegisterTypeBits(reg::l);
   const auto address = [l](uint32_t i) { return l | (100 + i); };
   std::vector<uint32_t> words = {0, 0x30200, il::IL_dcl_raw_uav, il::IL_dcl_wavesize | 64 << 16};
   const auto add = [&words](std::initializer_list<uint32_t> more) { words.insert(words.end(), more); };
-  for (uint32_t i = 0; i < kMostSources * kRows + 2 * kRows; ++i)
+  for (uint32_t i = 0; i < kMostSources * kRows + WayCount * kRows; ++i)
     add({il::IL_dcl_literal, address(i), kFirstBuffer + 16 * i, 0, 0, 0});
   for (uint32_t i = 0; i < inputs.size(); ++i)
     add({il::IL_dcl_literal, l | i, inputs[i][0], inputs[i][1], inputs[i][2], inputs[i][3]});
   for (uint32_t row = 0; row < kRows; ++row)
-    for (const bool isKnown : {false, true}) {
+    for (const uint32_t way : {Loaded, Literals, Mixed}) {
+      const uint32_t known = way == Loaded ? 0 : way == Literals ? ~0u : literals >> row;
       for (uint32_t i = 0; i < sources; ++i)
-        if (!isKnown) add({il::IL_uav_raw_load, r | (1 + i), address(kMostSources * row + i)});
+        if (~known >> i & 1) add({il::IL_uav_raw_load, r | (1 + i), address(kMostSources * row + i)});
       add({il::IL_mov, r | 20, address(0), token, r | il::kHasModifiers | 20, 0x55 | modifiers});
-      for (uint32_t i = 0; i < sources; ++i) words.push_back(isKnown ? l | (kMostSources * row + i) : r | (1 + i));
-      add({il::IL_uav_raw_store, il::RegisterTypeBits(47), address(kMostSources * kRows + 2 * row + isKnown), r | 20});
+      for (uint32_t i = 0; i < sources; ++i) {
+        const uint32_t place = kMostSources * row + i;
+        const bool isRepeated = way == Mixed && i && inputs[place] == inputs[place - 1] && ~known >> (i - 1) & 1;
+        add({(known >> i & 1 ? l | place : r | (1 + i - isRepeated)) | il::kHasModifiers, 0x3210 | changes[i]});
+      }
+      const uint32_t place = kMostSources * kRows + WayCount * row + way;
+      add({il::IL_uav_raw_store, il::RegisterTypeBits(47), address(place), r | 20});
     }
   words.push_back(il::IL_end);
   return words;
@@ -91,11 +101,18 @@ TEST(IlPrograms, LiteralsGiveWhatLoadedValuesDo) {
     // Dot products are computed in another way when a source has the same in all channels.
     if (row.name.find("dp") != row.name.npos)
       for (Row& input : inputs) input[1] ^= input[0] == input[1];
+    for (uint32_t i = 0; i < inputs.size(); ++i)
+      if (i % kMostSources && random() % 4 == 0) inputs[i] = inputs[i - 1];
+    constexpr uint32_t kNegated = 0x8888, kAbsolute = 1 << 20;
+    std::array<uint32_t, kMostSources> changes = {};
+    for (uint32_t& change : changes)
+      if (random() % 4 == 0) change = random() % 2 * kNegated | random() % 2 * kAbsolute;
+    const uint32_t literals = random();
     // No other lane is there to ask.
     if (row.name == "receivelane")
       for (uint32_t i = 1; i < inputs.size(); i += kMostSources)
         for (uint32_t& word : inputs[i]) word &= ~63;
-    std::string words = "u32[" + std::to_string(4 * inputs.size() + 8 * kRows) + "]:";
+    std::string words = "u32[" + std::to_string(4 * inputs.size() + 4 * WayCount * kRows) + "]:";
     for (const Row& input : inputs)
       for (uint32_t word : input) words += std::to_string(word) + ",";
     words += "0";
@@ -104,7 +121,7 @@ TEST(IlPrograms, LiteralsGiveWhatLoadedValuesDo) {
     sctest::NamedSwitches switches;
     sctest::ChooseRoute(switches, seed);
     try {
-      GpuKernel kernel(family, Program(opcode | control << 16, modifiers, row.srcs, inputs),
+      GpuKernel kernel(family, Program(opcode | control << 16, modifiers, row.srcs, inputs, literals, changes),
                        seed / 7 % 2 ? "-O0" : "-O2", switches);
       kernel.run(memory, {1, 1, 1}, {1, 1, 1});
     } catch (const std::exception& problem) {
@@ -116,19 +133,22 @@ TEST(IlPrograms, LiteralsGiveWhatLoadedValuesDo) {
     ++compared;
     const uint32_t* results = reinterpret_cast<const uint32_t*>(memory[0].data.get()) + kInputBytes / 4;
     for (uint32_t k = 0; k < kRows; ++k)
-      for (uint32_t c = 0; c < 4; ++c) {
-        const uint32_t loaded = results[8 * k + c], known = results[8 * k + 4 + c];
+      for (uint32_t c = 0; c < 8; ++c) {
+        const uint32_t way = c < 4 ? Literals : Mixed;
+        const uint32_t loaded = results[4 * WayCount * k + c % 4], known = results[4 * (WayCount * k + way) + c % 4];
         if (AreTheSame(loaded, known, row.name)) continue;
         std::string sources;
         for (uint32_t i = 0; i < row.srcs; ++i) {
-          char text[60];
+          char text[80];
           const Row& input = inputs[kMostSources * k + i];
-          snprintf(text, sizeof text, " (%x %x %x %x)", input[0], input[1], input[2], input[3]);
+          snprintf(text, sizeof text, " (%x %x %x %x%s%s%s)", input[0], input[1], input[2], input[3],
+                   changes[i] & kNegated ? " negated" : "", changes[i] & kAbsolute ? " absolute" : "",
+                   way == Mixed && ~literals >> (k + i) & 1 ? "" : " literal");
           sources += text;
         }
         ADD_FAILURE() << "seed " << seed << ", family " << family << ": " << row.name << " control " << control
-                      << std::hex << " modifiers " << modifiers << sources << ", channel " << c << ": " << loaded
-                      << " of loaded values, " << known << " of literals";
+                      << std::hex << " modifiers " << modifiers << sources << ", channel " << c % 4 << ": " << loaded
+                      << " of loaded values, " << known << (way == Mixed ? " of some literals" : " of literals");
         k = kRows;
         break;
       }

@@ -1199,7 +1199,9 @@ std::vector<Drawing::Vertex> Drawing::runGeometryPair(uint32_t vertices, const s
   const Program& before = domain_ ? *domain_ : *vertex_;
   const uint32_t item = before.record.vertex.esGsRingItemSize,
                  instances = record.VGT_GS_INSTANCE_CNT & 1 ? record.VGT_GS_INSTANCE_CNT >> 2 & 127 : 1;
-  const uint32_t corners = patchSize_, together = (ringsOnChip() ? 1 : 4) * kLanes / std::max(corners, instances);
+  const uint32_t corners = patchSize_, room = std::max(corners * roomOf(before), 1u),
+                 fit = std::max<uint32_t>(lds_.size() / room, 1),
+                 together = std::min((ringsOnChip() ? 1 : 4) * kLanes / std::max(corners, instances), fit);
   Places places;
   std::vector<Vertex> drawn;
   for (uint32_t first = 0; first < vertices / corners; first += together) {
