@@ -374,8 +374,19 @@ defined_member find_defined_member(const template_symbol_supplement& of, const o
   return found;
 }
 
+// T A<T>::T() { }: the first T isn't that of A, in which everything is read here.
+static bool has_type_named_like_member(const il_type* class_type, const cached_token* t) {
+  for (; t && t->next && t->next->kind != tok_lparen; t = t->next) {
+    const symbol* member =
+        t->variant == ctv_identifier ? own_class_member(class_type, t->locator.header) : nullptr;
+    if (member && !is_type_name_kind(member->kind)) return true;
+  }
+  return false;
+}
+
 void check_outside_function(const template_symbol_supplement& of, const outside_member& definition, il_type* class_type,
                             const symbol_header* name, token_cache tokens) {
+  if (has_type_named_like_member(class_type, tokens.first)) return discard_token_cache(tokens);
   const class_symbol_supplement& members = *class_type->symbol->class_supplement;
   const symbol_header* own = class_type->symbol->header;
   symbol* named = name == own ? members.constructors
