@@ -24,7 +24,6 @@ uint32_t flagsOf(const KernelMetadata& md, uint32_t hwFamily) {
   set(oldHardware, KERNEL_OLD_HARDWARE);
   set(usesMemory, KERNEL_USES_MEMORY);
   set(oldHardware && md.hwPrivateSize, KERNEL_OLD_HARDWARE_PRIVATE);
-  set(md.hasReservedSize, KERNEL_RESERVED_SIZE);
   set(md.gws, KERNEL_GWS);
   set(md.swgws, KERNEL_SWGWS);
   return flags;
@@ -100,7 +99,6 @@ void encodeKernelMetadata(const TargetInfo* target, const KernelMetadata& md, vo
   fixed.fixedIds[0] = fixed.fixedIds[1] = 1;
   fixed.fixedIds[2] = 2;
   if (md.hasReqdWorkGroupSize) memcpy(fixed.reqdWorkGroupSize, md.reqdWorkGroupSize, 12);
-  if (md.hasReservedSize) memcpy(fixed.reservedSize, md.reservedSize, 12);
   if (md.hasWorkGroupSizeHint) memcpy(fixed.workGroupSizeHint, md.workGroupSizeHint, 12);
   fixed.kernelNameLength = md.kernelName.size();
   fixed.deviceNameLength = md.deviceName.size();

@@ -71,8 +71,8 @@ struct KernelMetadata {
   std::map<uint32_t, std::string> reflections;  // argument index to type name
   std::map<std::string, uint32_t> constArgs;    // names of const arguments
   std::vector<PrintfMetadata> printfs;
-  bool hasReqdWorkGroupSize = false, hasReservedSize = false, hasWorkGroupSizeHint = false;
-  uint32_t reqdWorkGroupSize[3] = {}, reservedSize[3] = {}, workGroupSizeHint[3] = {};
+  bool hasReqdWorkGroupSize = false, hasWorkGroupSizeHint = false;
+  uint32_t reqdWorkGroupSize[3] = {}, workGroupSizeHint[3] = {};
   bool enqueuesKernel = false;
   uint32_t kernelIndex = 0;
   uint32_t memBound = 0;
@@ -91,7 +91,6 @@ enum KernelFlag : uint32_t {
   KERNEL_OLD_HARDWARE = 0x80,  // hardware families below 110
   KERNEL_USES_MEMORY = 0x100,
   KERNEL_OLD_HARDWARE_PRIVATE = 0x200,
-  KERNEL_RESERVED_SIZE = 0x400,
   KERNEL_GWS = 0x800,
   KERNEL_SWGWS = 0x1000,
 };
