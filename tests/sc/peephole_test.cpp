@@ -93,7 +93,12 @@ void Prove(const sc::PeepholePattern& rule, uint32_t alternative, bool isExact) 
     RuleProgram program(rule, alternative, seed, isExact);
     const auto run = [&](StepNames names) {
       names.insert("keep masks in VCC");   // selects read parts of registers only with a mask there
-      Judged judged(family, std::ref(program), StepsWith(names), 2, one);
+      Steps steps = StepsWith(names);      // the rule comes first: others may change what it looks for
+      const auto rules = std::find_if(steps.begin(), steps.end(), [](const sc::PipelineStep& step) {
+        return step.run == sc::FindStep("apply peephole rules")->run;
+      });
+      if (rules != steps.end()) std::rotate(steps.begin(), rules, rules + 1);
+      Judged judged(family, std::ref(program), steps, 2, one);
       judged.fill = [&](uint32_t at) { return program.Word(at); };
       judged.fillsLocalMemory = true;
       Outcome outcome = judged.Run();

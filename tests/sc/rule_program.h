@@ -434,7 +434,8 @@ class RuleProgram {
       }
     }
     if (!inst->IsVectorAlu()) return;
-    const bool isFloat = inst->row().srcType == SCTypeFloat;
+    const bool isMove = inst->opcode == op::V_MOV_B16 || inst->opcode == op::V_MOV_B32 || inst->opcode == op::V_MOV_B64;
+    const bool isFloat = inst->row().srcType == SCTypeFloat || isMove;  // a move may change a float's sign
     const auto choose = [&](bool rules, SCMatchMasks::SourceBit bit) {
       return rules || (isFloat && (numbers_ != Numbers::Powers || bit != SCMatchMasks::Negate) &&
                        wanted.free.IgnoresSource(i, bit) && Below(2));
