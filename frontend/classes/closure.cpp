@@ -384,6 +384,11 @@ bool make_captured_this(operand& op) {
   const open_closure* outermost = c;
   while (outermost->closure_around()) outermost = outermost->closure_around();
   if (!outermost->around || !outermost->around->this_variable) return false;
+  if (in_expression_of(ek_unevaluated)) {                // sizeof(*this) keeps nothing
+    il_constant any{};
+    make_zero_constant_of_type(rvalue_type_of(outermost->around->this_variable->type), &any);
+    return make_operand_from_constant(&any, op), true;
+  }
   il_field* field = capture_of(*c, nullptr, lex.curr_token_position);
   if (!field) return init_error_operand(op), true;
   make_kept_operand(field, op);

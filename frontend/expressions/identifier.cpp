@@ -44,9 +44,11 @@ static void reject_ambiguous(operand& op, symbol* named, const source_position& 
 // The class whose member is being declared: its type may name others. Null: there is none.
 static il_type* class_of_declaration() {
   if (!opt.decltype_enabled || !in_expression_of(ek_unevaluated)) return nullptr;
-  for (int32_t depth = scopes.scope_depth; depth > scopes.function_scope_index; --depth)
-    if (scopes.stack[depth].kind == sck_class || scopes.stack[depth].kind == sck_class_reactivation)
-      return scopes.stack[depth].assoc_type;
+  for (int32_t depth = scopes.scope_depth; depth > scopes.function_scope_index; --depth) {
+    const scope_stack_entry& scope = scopes.stack[depth];
+    const bool is_class = scope.kind == sck_class || scope.kind == sck_class_reactivation;
+    if (is_class && !scope.assoc_type->class_supplement->is_lambda_closure) return scope.assoc_type;
+  }
   return nullptr;
 }
 

@@ -1152,6 +1152,8 @@ TEST(RareMessages, WhatCastsAndBitFieldsGive) {
       {"2:464", "struct S { }; S &&g();\nS &s = g();", {"--c++11"}},
       {"1:261 2:261", "struct S { int x; static auto f() -> decltype(this->x);\n"
        "friend auto g() -> decltype(this->x); auto h() -> decltype(this->x); };", {"--c++11"}},
+      {"2:1741", "struct S { int x; int f() { return [this](int a) -> decltype(this->x + a) { return x + a; }(1); }\n"
+       "int g() { return [] { return sizeof(x) + sizeof(*this); }() + [] { return x; }(); } };", {"--c++11"}},
       {"2:647 3:647", "struct S; int S::*__restrict p;\nvoid (S::*__restrict q)();\nvoid f(int &__restrict, void (&__restrict)());"},
       {"1:1718w", "typedef int &R; int i; R &__restrict r = i; int &__restrict s = i;"},
       {"2:507", "struct S { void f(); };\nvoid (S::*p)() = S::f;"},
