@@ -576,7 +576,9 @@ class Program(generators.Choices):
             self.options += ["-d", f"3681=2,3682={sum(1 << stream for stream in self.drawn)}"]
         self.width = len(primitives) // self.times * instances * most
         lanes = min(64, len(primitives) * instances)
-        self.fits_on_chip = 16 * (self.rows + 1) * most * new_corners * len(self.streams) * lanes < 1 << 15
+        taken = came * corners * len(primitives)
+        emitted = (self.rows + 1) * most * new_corners * len(self.streams) * lanes
+        self.fits_on_chip = 16 * max(taken, emitted) < 1 << 15
         outputs = range(1, self.rows + 1)
         code = Code(self, {"v": (corners, came), "r40": None}, outputs, streams=self.streams, corners=new_corners)
         code.most = most
