@@ -139,6 +139,7 @@ void set_alignment(attribute_use& use) {
       if (is_gnu || bytes > type_alignment(use.variable->type)) align_type(use.variable->type, bytes, use);
       break;
     case iek_type: {
+      if (use.in_tag() && !use.attribute->is_in_definition && !use.type->is_incomplete) return;  // it has its layout
       const bool is_declspec = use.attribute->family == afm_declspec;
       if (is_declspec && use.type->kind == tk_integer && use.in_tag())
         return warning_at(msg_extended_modifier_ignored_on_enum, use.attribute->position);
@@ -186,7 +187,7 @@ void set_standard_alignment(attribute_use& use) {
                       std::to_string(known).c_str());
     known = std::max(known, bytes);
     align_type(use.variable->type, known, use);
-  } else {
+  } else if (!use.in_tag() || use.attribute->is_in_definition || use.type->is_incomplete) {
     use.type->alignment = std::max(use.type->alignment, bytes);
     use.type->has_explicit_alignment = true;
   }

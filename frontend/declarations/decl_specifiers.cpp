@@ -144,7 +144,8 @@ class specifier_scanner {
       case tok_signed: case tok_unsigned: scan_sign(token); return consume();
       case tok_complex: case tok_imaginary: scan_complex(token); return consume();
       case tok_int8: case tok_int16: case tok_int32: case tok_int64: scan_sized_type(token); return consume();
-      case tok_struct: case tok_union: case tok_enum: case tok_class: case tok_interface_ext: return scan_tag(token);
+      case tok_struct: case tok_union: case tok_enum: case tok_class: case tok_interface_ext:
+        return !drop_key_of_constructor() && scan_tag(token);
       case tok_typeof: return in_pattern() ? scan_dependent_type(token) : scan_typeof();
       case tok_attribute: case tok_declspec: return scan_attribute_groups();
       case tok_lbracket: return standard_attributes_follow() && scan_standard_attributes();
@@ -281,6 +282,24 @@ class specifier_scanner {
     if (parameters_follow(name.is_class_qualified ? name.qualifier_class : nullptr))
       state_.special_kind = sfk_constructor;
     return state_.special_kind;
+  }
+
+  // struct S { struct S(int); };    Microsoft's compiler passes over the key.
+  bool drop_key_of_constructor() {
+    const il_type* in = options_ & dso_member ? scopes.stack[scopes.decl_scope_index].assoc_type : nullptr;
+    token_kind second;
+    if (!opt.microsoft_mode || !is_cplusplus() || !in || (lex.curr_token == tok_union) != (in->kind == tk_union) ||
+        lex.curr_token == tok_enum || next_two_tokens(tok_identifier, second) != tok_identifier || second != tok_lparen)
+      return false;
+    token_cache key{};
+    cache_curr_token(key);
+    get_token();
+    if (begins_special_function()) {
+      discard_token_cache(key);
+      return true;
+    }
+    rescan_cached_tokens(key);
+    return false;
   }
 
   // parenthesized-name: '(' '~'? qualified-name ')'

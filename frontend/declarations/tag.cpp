@@ -205,18 +205,26 @@ void check_ptr_to_member_kind(const il_type* type, const source_position& at) {
 // Attributes between the keyword and the name, or behind the body.
 void apply_tag_attributes(il_type* type, il_attribute*& list, bool is_definition) {
   if (!list || is_error_type(type)) return;
-  for (il_attribute* a = list; a && !is_definition; a = a->next) {
-    if (a->family != afm_declspec || strcmp(a->name, "align")) continue;
-    warning_at(msg_attribute_ignored_on_nondefinition, a->position, a->name);
+  const bool is_reference = !is_definition && lex.curr_token != tok_semicolon;           // struct [[align(8)]] S *p;
+  bool refused = false, ignored = false;                 // each has one message
+  const auto drop = [](il_attribute* a, int severity, message_id message, bool& is_told) {
+    if (!std::exchange(is_told, true)) diag_at(severity, message, a->position);
     disable(a);
+  };
+  for (il_attribute* a = list; a; a = a->next) {
+    a->is_in_definition = is_definition;
+    if (is_definition) continue;
+    if (a->family == afm_declspec && !strcmp(a->name, "align")) {
+      warning_at(msg_attribute_ignored_on_nondefinition, a->position, a->name);
+      disable(a);
+    } else if (a->family == afm_standard && is_reference) {
+      drop(a, sev_error, msg_invalid_attribute_location, refused);
+    } else if (a->family == afm_gnu && is_gnu_mode() && opt.gnu_version < 40200) {
+      drop(a, sev_warning,
+           type->kind == tk_integer ? msg_enum_attribute_ignored : msg_attribute_ignored_on_incomplete_class_decl, ignored);
+    }
   }
-  if (is_gnu_mode() && !is_definition && opt.gnu_version < 40200) {
-    warning_at(type->kind == tk_integer ? msg_enum_attribute_ignored : msg_attribute_ignored_on_incomplete_class_decl,
-               list->position);
-  } else {
-    for (il_attribute* a = list; a; a = a->next) a->is_in_definition = is_definition;
-    apply_attributes(list, type, iek_type);
-  }
+  apply_attributes(list, type, iek_type);
   list = nullptr;
 }
 
@@ -536,6 +544,10 @@ il_type* class_specifier(uint32_t options, decl_parse_state& state, bool may_sta
   symbol_kind kind = written == tk_union ? sk_union : sk_class_or_struct;
   get_token();
   const head_modifiers modifiers = scan_head_modifiers(state);
+  if (lex.curr_token == tok_ellipsis) {
+    error_here(msg_ellipsis_not_allowed);
+    get_token();
+  }
 
   tag_reference tag{};
   tag.is_friend = state.is_friend;

@@ -557,6 +557,12 @@ TEST(RareMessages, Declarations) {
       {"1:430w", "struct A { struct B; struct A::B { int x; }; };"},
       {"1:1031", "struct A { struct B { }; struct B; };", {"--strict"}},
       {"1:1885", "template<class T> struct A { }; template struct [[noreturn]] A<int>;", {"--c++11"}},
+      {"2:1850 3:1850", "struct A { int i; }; enum [[align(8)]] E { e };\nstruct [[align(32)]] [[align(16)]] A *a;\n"
+                        "enum [[align(32)]] E *b; char t[sizeof(A) == 4 ? 1 : -1], u[__alignof__(E) == 8 ? 1 : -1];", {"--c++11"}},
+      {"", "struct A { int i; }; struct __attribute__((aligned(32))) A *a; char t[sizeof(A[2]) == 8 && __alignof__(A) == 4 ? 1 : -1];"},
+      {"1:822", "struct ... A { };"},
+      {"", "struct A { struct A(int); class A(); struct A (*f)(int); }; union U { union U(int); }; A a(1), b; U u(1);",
+       {"--microsoft"}},
       {"2:188w 3:188w", "struct A { A(); }; int f(int);\nvoid g() { return; A a; }\n"
                         "void h() { return; static int i = f(1); f(i); }"},
       {"1:658", "struct A { __declspec(selectany) static int x; }; __declspec(selectany) int y = 1;", {"--microsoft"}},
