@@ -126,7 +126,8 @@ class pack_checker {
     };
     const auto found = std::find_if(packs_.rbegin(), packs_.rend(), is_it);
     if (found == packs_.rend() || found->is_hidden) return;
-    if (hides_pack(t)) packs_.push_back({t.locator.header, lists_.back().is_block ? blocks_ - 1 : blocks_, true});
+    if (found->is_parameter && hides_pack(t))
+      packs_.push_back({t.locator.header, lists_.back().is_block ? blocks_ - 1 : blocks_, false, true});
     else lists_.back().waiting.push_back(&t);
   }
 
@@ -134,7 +135,7 @@ class pack_checker {
   void expand(cached_token& t) {
     list& in = lists_.back();
     const bool declares = t.next && t.next->variant == ctv_identifier;
-    if (declares) packs_.push_back({t.next->locator.header, blocks_});
+    if (declares) packs_.push_back({t.next->locator.header, blocks_, !in.is_header});
     const bool is_value = previous_ && (previous_->kind == tok_rparen || previous_->kind == tok_int_constant);
     const bool is_list = in.is_in_parentheses || (in.is_block && in.is_value);          // unlike that of case 1 ... 3:
     const bool is_parameter = declares && in.is_in_parentheses && !in.is_declarator &&  // int (*... f)(T)
@@ -208,7 +209,11 @@ class pack_checker {
     while (!packs_.empty() && packs_.back().blocks >= blocks_) packs_.pop_back();
   }
 
-  struct pack { const symbol_header* name; int blocks; bool is_hidden = false; };        // blocks: around its declaration
+  struct pack {
+    const symbol_header* name;
+    int blocks;                        // around its declaration
+    bool is_parameter = false, is_hidden = false;        // is_parameter: of a function
+  };
   std::vector<pack> packs_;
   int blocks_ = 0;
   std::vector<list> lists_{{}};

@@ -1,8 +1,8 @@
 // Member templates that expand a pack of the class around them beside their own one; conversions defined outside; aliases
 // that get a whole pack where templates are deduced; a pack in front of others; packs of pointers in parentheses; names
 // that hide a pack.
-// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0 -Wf,--c++11" %s i32[21]:0 | FileCheck %s
-// CHECK: i32[]:2,2,2,4,21,32,42,2,2,2,7,1,2,1,12,0,7,1,12,11,6
+// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0 -Wf,--c++11" %s i32[22]:0 | FileCheck %s
+// CHECK: i32[]:2,2,2,4,21,32,42,2,2,2,7,1,2,1,12,0,7,1,12,11,6,9
 template <class... T> struct List { typedef int type; };
 template <class T> struct Same { typedef T type; };
 template <int... n> struct Numbers { };
@@ -43,6 +43,7 @@ template <class... T> int hidden(T... t) {
   auto f = [](int t) { return t + 1; };
   return r + f(sizeof...(t)) + sum(t...);
 }
+template <class... T> struct Taker { static int take(const T &... t) { return sum(t...); } };
 struct Two { int i; int a() { return i; } char b() { return i + 2; } };
 
 int of_char(char), of_short(short);
@@ -63,6 +64,6 @@ extern "C" void test(int *o) {
                      aliased(List<int, char, short>()), pointers(List<int, char *>()), Count<List<int, char, char>>::n,
                      Count<List<char, int>>::n, call(sum, 3, 4),
                      in_front(List<char, int>(), 'a'), members(two, &Two::a, &Two::b), nested<char, short>(next, next),
-                     hidden(-1, 1)};
-  for (int i = 0; i < 21; ++i) o[i] = all[i];
+                     hidden(-1, 1), Taker<int, char>::take(4, 5)};
+  for (int i = 0; i < 22; ++i) o[i] = all[i];
 }
