@@ -141,7 +141,7 @@ bool match_pack(const Item* rest, deduced_args& deduced, const Names& names, con
 }
 
 // In void f(T..., int) and A<T..., int> T is what is given explicitly: the first one behind that. Without that such a
-// list tells nothing; whether it fits is asked when T is known.
+// list tells a call nothing; whether it fits is asked when T is known.
 template <class Item, class Names>
 const Item* behind_given(const Item* rest, const deduced_args& deduced, const Names& names) {
   size_t given = rest && is_expansion(*rest);
@@ -179,7 +179,7 @@ bool match_function(const il_type* type, const il_type* pattern, deduced_args& d
     if (deduced.packs.empty()) return true;              // one of the class around the template
     const auto names = [&](const template_param& pack) { return names_parameter(q->type, pack); };
     const il_param_type* end = q->next ? behind_given(p, deduced, names) : nullptr;
-    if (q->next && end == p) return true;
+    if (q->next && end == p && deduced.is_of_call) return true;
     if (!match_pack(p, deduced, names, [&](const il_param_type& one) { return match_one(&one, q->type); }, end))
       return false;
     p = end;
@@ -335,7 +335,7 @@ bool match_template_arg_lists(const il_template_arg* args, const il_template_arg
     const auto names = [&](const template_param& pack) { return names_parameter(*pattern, pack); };
     const auto match = [&](const il_template_arg& arg) { return match_template_arg(arg, *pattern, deduced); };
     const il_template_arg* end = pattern->next ? behind_given(args, deduced, names) : nullptr;
-    if (pattern->next && end == args) return true;
+    if (pattern->next && end == args && deduced.is_of_call) return true;
     if (!match_pack(args, deduced, names, match, end)) return false;
     args = end;
   }

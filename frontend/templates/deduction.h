@@ -26,6 +26,7 @@ struct deduced_args {
   std::vector<deduced_pack> packs;
   std::vector<bool> are_bounds;        // of arrays, by position: numbers of any integral type. Empty: none is
   bool has_wrong_template = false;     // a template that its parameter doesn't take: no base is tried then
+  bool is_of_call = false;             // or of another use of a function template
   bool is_of_declaration = false;      // next comes a function's own type, not one within it
   bool is_ordering = false;            // two patterns are compared: what is known by its text alone takes nothing else
 

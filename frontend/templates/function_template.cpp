@@ -681,6 +681,7 @@ class call_deduction {
  public:
   explicit call_deduction(const symbol* function_template)
       : of_(*function_template->template_supplement), deduced_(of_.params) {
+    deduced_.is_of_call = true;
     for (il_template_arg* arg = function_template->explicit_args; arg && !too_many_; arg = arg->next) {
       if (deduced_pack* pack = deduced_.pack_at(explicit_count_)) pack->elements.push_back(copy_template_arg(arg));
       else if (explicit_count_ < of_.params.size()) deduced_.values[explicit_count_++] = copy_template_arg(arg);

@@ -636,6 +636,10 @@ TEST(Templates, WhatOptionsSay) {
        "template <class T> struct C : P<T> { using R::g; int h() { R::f(); return g(); } };\n"
        "template <class T> struct D { struct I : T { int n; } i; D() : i(1, 2) { } operator const T &() { return 42; } };\n"
        "template <class... T> void p(T... t) { [](T... u) { }(t...); [](T... u) { }(); };", "", {"--strict", "--c++11"}},
+      // Nothing tells what U is.
+      {"template <class...> struct L { }; template <class, class> struct A { enum { n = 1 }; };\n"
+       "template <class T, template <class...> class M, class... U> struct A<T, M<U..., T>> { enum { n = -1 }; }; char c[A<int, L<char, int>>::n];", "",
+       {"--c++11"}},
       {"typedef int I; template <class T> struct S { ::I I(); }; template <class T> I S<T>::I() { return 1; }", "", {"--strict"}},
       {"struct A { A(int); ~A(); }; template <class T> struct S { void f(T, const A & = A(1)); };", "", {"--strict"}},
       {"struct S { template <class T> friend struct A { }; A<int> a; friend struct B { } b; };", "1:1380w 1:1380w",
