@@ -116,7 +116,7 @@ bool is_same_type(const operand& a, const operand& b) {
   constexpr uint32_t kFirstWithQualifiers = 1400;
   const bool ignores_qualifiers = opt.microsoft_bugs && opt.microsoft_version < kFirstWithQualifiers &&
                                   address_space_of(own_qualifiers(a.type)) == address_space_of(own_qualifiers(b.type));
-  return f_identical_types(a.type, b.type, ignores_qualifiers ? idf_ignore_qualifiers : 0);
+  return f_identical_types(a.type, b.type, ignores_qualifiers ? uint32_t(idf_ignore_qualifiers) : 0);
 }
 
 // A value of the class, which the result is made from.

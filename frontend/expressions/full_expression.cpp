@@ -22,6 +22,7 @@
 #include "frontend/operands/conversion.h"
 #include "frontend/overloading/builtin_operator.h"
 #include "frontend/scopes/scope_stack.h"
+#include "frontend/statements/construct.h"
 #include "frontend/types/int_value.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
@@ -138,9 +139,9 @@ il_expr_node* scan_void_expression(bool in_statement_expression) {
 
 // declared-condition: condition-declaration?
 // In C++ a condition can declare a variable: if (int n = f()). It lives in a scope of its own, until the statement
-// ends.
+// ends. The condition of "do" can't: it stands behind the body.
 static il_condition_supplement* scan_condition_declaration() {
-  if (!is_cplusplus() || !token_starts_declaration(true, dp_condition)) return nullptr;
+  if (!is_cplusplus() || curr_construct().kind == ssk_do || !token_starts_declaration(true, dp_condition)) return nullptr;
   il_condition_supplement* condition = alloc_condition_supplement();
   condition->scope = push_scope({sck_condition});
   if (il_variable* variable = condition_declaration()) condition->dynamic_init = variable->dynamic_initializer;

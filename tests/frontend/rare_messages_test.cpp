@@ -561,6 +561,7 @@ TEST(RareMessages, Declarations) {
                         "enum [[align(32)]] E *b; char t[sizeof(A) == 4 ? 1 : -1], u[__alignof__(E) == 8 ? 1 : -1];", {"--c++11"}},
       {"", "struct A { int i; }; struct __attribute__((aligned(32))) A *a; char t[sizeof(A[2]) == 8 && __alignof__(A) == 4 ? 1 : -1];"},
       {"1:822", "struct ... A { };"},
+      {"1:257", "void f(int n) { do { } while (int x = n--); }"},
       {"", "struct A { struct A(int); class A(); struct A (*f)(int); }; union U { union U(int); }; A a(1), b; U u(1);",
        {"--microsoft"}},
       {"2:188w 3:188w", "struct A { A(); }; int f(int);\nvoid g() { return; A a; }\n"
