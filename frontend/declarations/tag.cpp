@@ -221,7 +221,8 @@ void apply_tag_attributes(il_type* type, il_attribute*& list, bool is_definition
       drop(a, sev_error, msg_invalid_attribute_location, refused);
     } else if (a->family == afm_gnu && is_gnu_mode() && opt.gnu_version < 40200) {
       drop(a, sev_warning,
-           type->kind == tk_integer ? msg_enum_attribute_ignored : msg_attribute_ignored_on_incomplete_class_decl, ignored);
+           type->kind == tk_integer ? msg_enum_attribute_ignored : msg_attribute_ignored_on_incomplete_class_decl,
+           ignored);
     }
   }
   apply_attributes(list, type, iek_type);

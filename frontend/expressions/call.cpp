@@ -599,7 +599,8 @@ static void call_object(operand& op, arg_operand_list& arguments, const source_p
     convert_operand_to_error(op);
     return drop_arg_operand_list(arguments);
   }
-  const bool is_unknown = set ? may_be_several_functions(set) : is_beyond_judgement(op) || has_unknown_argument(arguments);
+  const bool is_unknown =
+      set ? may_be_several_functions(set) : is_beyond_judgement(op) || has_unknown_argument(arguments);
   if (!is_unknown && is_incomplete_type(class_type)) error_in_expr_at(msg_object_not_callable, op.start_position);
   else if (!is_unknown)
     chosen = select_function_of_object(set, {op.type, arguments}, op.start_position, conversion);

@@ -42,7 +42,8 @@ void build_arith_prefix(const operator_use& use) {
   convert_operand_value(op);
   expr_operator_kind kind;
   il_type* type;
-  if (op.kind != ok_error && require_operand_of_template_argument(op) && prepare(use.op, op, kind, type)) make_folded_unary_operand(kind, op, type, use.at, op);
+  if (op.kind != ok_error && require_operand_of_template_argument(op) && prepare(use.op, op, kind, type))
+    make_folded_unary_operand(kind, op, type, use.at, op);
   else convert_operand_to_error(op);
 }
 

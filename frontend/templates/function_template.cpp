@@ -208,7 +208,8 @@ class function_template_declarer {
     if (!s && f_.name.is_qualified) {
       const bool is_set = known && known->kind == sk_overloaded_function;
       if (known)
-        error_at(is_set ? msg_no_match_for_type_of_overloaded_function : msg_not_compatible_with_previous_decl, at, known);
+        error_at(is_set ? msg_no_match_for_type_of_overloaded_function : msg_not_compatible_with_previous_decl, at,
+                 known);
       else report_missing_declaration(f_.name);
       return false;
     }

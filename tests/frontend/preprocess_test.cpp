@@ -113,7 +113,8 @@ TEST_F(Preprocess, Text) {
       {"", ""},
   };
   for (const auto& c : cases) EXPECT_EQ(run(c.source).text, c.expected) << c.source;
-  EXPECT_EQ(run("__CHAR16_TYPE__ __TAV_SIZE_TYPE__", {"-P", "--opencl=0", "--gcc"}).text, "unsigned short unsigned int\n");
+  EXPECT_EQ(run("__CHAR16_TYPE__ __TAV_SIZE_TYPE__", {"-P", "--opencl=0", "--gcc"}).text,
+            "unsigned short unsigned int\n");
 }
 
 TEST_F(Preprocess, Messages) {

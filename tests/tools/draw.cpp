@@ -22,7 +22,8 @@ namespace {
 
 constexpr const char* kUsage =
     "usage: draw [-t CHIP] [-v] [-p] [-x NAME]... [-d [STAGE:]WORD=VALUE,...] [-r] [-i BYTES:INDEX,...] "
-    "[-n INSTANCES] [-o REGISTER:CHANNELS:BUFFER:PLACE:STREAM,...] [-s WIDTH,HEIGHT] [-m SAMPLES] [-f FORMAT] FILE ARG...\n"
+    "[-n INSTANCES] [-o REGISTER:CHANNELS:BUFFER:PLACE:STREAM,...] [-s WIDTH,HEIGHT] [-m SAMPLES] [-f FORMAT] FILE "
+    "ARG...\n"
     "  -t  a GPU family: deverel ... hestel; gpus, the default: all of them, without and with optimisation\n"
     "  -v  lists the machine code first, and beside its results the registers that the IL has for them\n"
     "  -p  prints each program's record first: all that its driver learns\n"
