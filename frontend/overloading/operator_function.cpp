@@ -68,7 +68,7 @@ class operator_call {
     const bool has_meaning =
         has_meaning_for_classes(use_.op, is_unary()) && !(candidates_.empty() && is_impossible_assignment());
     if (!has_meaning) add_builtin_operators();
-    drop_tolerated_candidates(candidates_, has_meaning && !is_impossible_assignment() && !declares_assignment());
+    drop_tolerated_candidates(candidates_, has_meaning && !is_impossible_assignment() && !needs_declared_assignment());
     if (candidates_.empty() && (!has_class() || has_meaning)) return false;
     bool error_involved = false;
     const candidate_function* best = select_best_candidate_functions(candidates_, error_involved);
@@ -113,10 +113,11 @@ class operator_call {
     return !find_conversion(*use_.right, parameter, co_initialization, found) && !found.refusal && !found.is_ambiguous;
   }
 
-  // Then the class has none by itself.
-  bool declares_assignment() const {
-    return use_.op == tok_assign && is_class_type(use_.left.type) &&
-           skip_typerefs(use_.left.type)->symbol->class_supplement->has_own_copy_assignment;
+  // A class that declares its assignment has none by itself, and that one takes no volatile objects.
+  bool needs_declared_assignment() const {
+    if (use_.op != tok_assign || !is_class_type(use_.left.type)) return false;
+    return skip_typerefs(use_.left.type)->symbol->class_supplement->has_own_copy_assignment ||
+           (is_class_type(use_.right->type) && own_qualifiers(use_.right->type) & tq_volatile);
   }
 
   // The assignment that the object's class has by itself, and nothing in it does more.

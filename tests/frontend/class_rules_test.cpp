@@ -220,7 +220,9 @@ TEST(ClassRules, Refused) {
   });
   check({{"struct S { S(); S(S &&); }; int f(int &&);\nint g(S &s) { S t(s); return sizeof t; }\nint i, j = f(i);",
           "2:2212r 2:553r 3:1771r",
-          {"--opencl=0", "--c++", "--c++11", "--remarks", "--rvalue_ctor_is_copy_ctor"}}});
+          {"--opencl=0", "--c++", "--c++11", "--remarks", "--rvalue_ctor_is_copy_ctor"}},
+         {"struct S { S &operator=(volatile S &&); };\nvoid f(S &s, volatile S &v) { s = v; }", "2:2212r",
+          {"--opencl=0", "--g++", "--c++11", "--remarks", "--gnu_version=40400"}}});
   check({{"struct A { kernel void f(global int *o) { } static kernel void g() { } };\n"
           "template<class T> kernel void h(global T *o) { }\ntemplate<class T> struct B { kernel void k() { } };",
           "1:658 1:658 2:658 3:658", {"--c++"}},
