@@ -1,5 +1,6 @@
 #include "frontend/opencl/builtin_type.h"
 
+#include <string>
 #include <string_view>
 
 #include "frontend/base/settings.h"
@@ -87,12 +88,15 @@ il_type* pointer_to(il_type* type, char space, type_qualifier_set qualifiers) {
 void add_set(const type_set& set, std::vector<il_type*>& out) {
   // OpenCL 1.0 has no volatile in the signatures of its atomics.
   const type_qualifier_set qualifiers = opt.opencl_level >= opencl_1_1 ? set.qualifiers : set.qualifiers & ~tq_volatile;
+  std::string spaces = set.spaces;
+  // The table has no atomics on region memory.
+  if (!opt.table_builtin_mode && (set.code == bt::atomic_int_pointer || set.code == bt::atomic_pointer)) spaces += 'r';
   for (int bit = 0; bit < 11; ++bit) {
     if (!(set.scalars >> bit & 1)) continue;
     for (int i = set.first_width; i <= set.last_width; ++i) {
       il_type* type = opencl_vector_type(scalar_type(bit), kWidths[i]);
-      if (!*set.spaces) out.push_back(type);
-      for (const char* space = set.spaces; *space; ++space) out.push_back(pointer_to(type, *space, qualifiers));
+      if (spaces.empty()) out.push_back(type);
+      for (const char space : spaces) out.push_back(pointer_to(type, space, qualifiers));
     }
   }
 }

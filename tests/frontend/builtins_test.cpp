@@ -109,6 +109,11 @@ TEST(Builtins, AtomicsOfTheFirstLevel) {
   EXPECT_NE(text.find("\natom_add __atom_add_gi32 int (__global int *, int)\n"), text.npos);
 }
 
+TEST(Builtins, RegionMemoryHasAtomicsWithoutTheTable) {
+  const char* line = "\natomic_xchg __atomic_xchg_rf32 float (volatile __region float *, float)\n";
+  EXPECT_NE(builtins({"--no_table_builtin"}).find(line), std::string::npos);
+}
+
 TEST(Builtins, OpenCL2) {
   std::string text = builtins({"--opencl=2.0", "-Dcl_khr_subgroups"},
                               "#pragma OPENCL EXTENSION cl_khr_subgroups : enable\n"
