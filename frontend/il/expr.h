@@ -119,7 +119,7 @@ struct il_expr_node {
       bool is_reinterpret_cast : 1;  // written so; also marks the cast that SPIR mode inserts
       bool is_static_cast : 1;       // written so
       bool is_const_cast : 1;        // likewise
-      bool is_virtual_call : 1;
+      bool is_virtual_call : 1;      // eok_base_class_cast: to a virtual base
       bool left_has_no_effect : 1;   // eok_comma: known of its first operand
       il_expr_node* operands;        // linked by next
       const char* vector_selector;   // eok_vector_proj: "xyz", "s03"

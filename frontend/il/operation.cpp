@@ -119,6 +119,7 @@ il_expr_node* make_base_class_cast(il_expr_node* object, const il_base_class* ba
     bool is_lvalue = object->is_lvalue && !through_pointer;
     object =
         implicit_operation(eok_base_class_cast, through_pointer ? make_pointer_type(type) : type, object, is_lvalue);
+    if (object->kind == enk_operation) object->is_virtual_call = step->base_class->is_virtual;
   }
   return object;
 }

@@ -176,7 +176,7 @@ class body_lowering {
   il_expr_node* lower_member_pointer_operation(il_expr_node* node);        // null: it is none
   il_expr_node* lower_typeid(il_expr_node* node);
   il_expr_node* lower_dynamic_cast(il_expr_node* node);
-  il_expr_node* cast_to_base(il_expr_node* node);
+  il_expr_node* cast_to_base(il_expr_node* node, const il_base_class* like = nullptr);
   il_expr_node* cast_to_derived(il_expr_node* node);
   il_expr_node* settled(il_expr_node* object, il_expr_node*& before);        // to be named twice; `before` runs first
   il_expr_node* as_lvalue(il_expr_node* node);             // of C: (a = b) as an object is (a = b, a)

@@ -502,13 +502,13 @@ il_expr_node* body_lowering::lower_call(il_expr_node* node, il_expr_node* result
 
 // --- Bases ---
 
-// The base whose object a cast selects, step by step.
-static const il_base_class* selected_base(const il_type* derived, const il_type* base) {
+// The base whose object a cast selects, step by step. A class can have one twice, once as a virtual base.
+static const il_base_class* selected_base(const il_type* derived, const il_type* base, bool is_virtual) {
   derived = skip_typerefs(derived);
   base = skip_typerefs(base);
   for (const il_base_class* b = derived->class_supplement->base_classes; b; b = b->next)
-    if (b->type == base && (b->is_direct || b->is_virtual)) return b;
-  return nullptr;
+    if (b->type == base && (b->is_virtual ? is_virtual : b->is_direct && !is_virtual)) return b;
+  return is_virtual ? nullptr : selected_base(derived, base, true);
 }
 
 // &p->base.its_base, which earlier casts made, is as null as p.
@@ -554,13 +554,14 @@ static il_type* cast_pointer_type(const il_expr_node* node, const il_expr_node* 
              : make_pointer_type(type_of_part(node->type, skip_typerefs(pointer->type)->pointed_type));
 }
 
-il_expr_node* body_lowering::cast_to_base(il_expr_node* node) {
+il_expr_node* body_lowering::cast_to_base(il_expr_node* node, const il_base_class* like) {
   il_expr_node* object = node->operands;
   const bool through_pointer = is_pointer_type(node->type);
   if (!through_pointer) object = address_of(object);
   il_type* type = cast_pointer_type(node, object);
   const il_base_class* base =
-      selected_base(skip_typerefs(object->type)->pointed_type, skip_typerefs(type)->pointed_type);
+      selected_base(skip_typerefs(object->type)->pointed_type, skip_typerefs(type)->pointed_type,
+                    like ? like->is_virtual : node->is_virtual_call);
   if (!base) return node;
   const bool must_test = through_pointer && (base->offset || base->is_virtual) && !is_known_nonnull(object);
   il_expr_node *test = nullptr, *kept = nullptr;
@@ -588,7 +589,7 @@ il_expr_node* body_lowering::cast_to_derived(il_expr_node* node) {
   if (!through_pointer) object = address_of(object);
   il_type* type = cast_pointer_type(node, object);
   const il_base_class* base =
-      selected_base(skip_typerefs(type)->pointed_type, skip_typerefs(object->type)->pointed_type);
+      selected_base(skip_typerefs(type)->pointed_type, skip_typerefs(object->type)->pointed_type, false);
   if (!base) return node;
   il_expr_node* result;
   if (through_pointer && base->offset && !is_known_nonnull(object)) {

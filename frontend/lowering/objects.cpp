@@ -229,7 +229,7 @@ il_expr_node* body_lowering::clear_members(il_expr_node* object) {
   for (const il_base_class* base = type->class_supplement->base_classes; base; base = base->next)
     if (base->is_direct && !base->is_virtual)
       work = sequence(work, clear_members(cast_to_base(make_operation(
-                                eok_base_class_cast, type_of_part(base->type, object->type), again(object)))));
+                                eok_base_class_cast, type_of_part(base->type, object->type), again(object)), base)));
   for (il_field* field = type->first_field; field; field = field->next)
     if (field->symbol) work = sequence(work, clear(make_field_selection(again(object), field)));
   return work;

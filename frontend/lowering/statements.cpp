@@ -168,7 +168,7 @@ void body_lowering::add_constructor_inits(statements& out) {
   const auto make = [&](statements& list) {
     if (part->range.start) error_position = part->range.start;
     il_expr_node* object = part_of_object(this_, part);
-    if (part->kind != 2) object = make_indirection_operation(cast_to_base(object));
+    if (part->kind != 2) object = make_indirection_operation(cast_to_base(object, part->base_class));
     il_expr_node* tables = part->kind != 2 ? tables_for(part->base_class) : nullptr;
     if (tables) add_work(hand_tables(object, tables), list);
     makes_base_ = part->kind != 2;
@@ -201,7 +201,7 @@ void body_lowering::note_members_to_destroy() {
     remove_idle_calls(part->dynamic_init);
     if (!part->dynamic_init->destructor) continue;
     il_expr_node* object = part_of_object(this_, part);
-    if (part->kind != 2) object = make_indirection_operation(cast_to_base(object));
+    if (part->kind != 2) object = make_indirection_operation(cast_to_base(object, part->base_class));
     const int parts = part->kind == 2 ? destruct_all : destruct_base;
     il_variable* flag = part->kind == 1 ? parts_ : nullptr;
     auto added = live_.insert(live_.begin() + first, {object, part->dynamic_init->destructor, nullptr, flag, parts});

@@ -331,7 +331,7 @@ void body_lowering::return_base_of_result(il_routine* function, const il_base_cl
   for (const il_derivation_step* step = preferred_path(base); step; step = step->next) {
     il_type* type = step->base_class->type;
     if (qualifiers) type = make_qualified_type(type, qualifiers);
-    value = cast_to_base(make_operation(eok_base_class_cast, make_pointer_type(type), value));
+    value = cast_to_base(make_operation(eok_base_class_cast, make_pointer_type(type), value), step->base_class);
   }
   il_statement* s = alloc_statement(stmk_return);
   s->expr = make_cast_if_needed(value, result);
@@ -585,7 +585,7 @@ void body_lowering::set_table_pointers(statements& out) {
     }
     il_expr_node* object = make_indirection_operation(make_variable_operand(this_));
     for (const il_derivation_step* step = preferred_path(base); step; step = step->next) {
-      object = cast_to_base(make_operation(eok_base_class_cast, step->base_class->type, object));
+      object = cast_to_base(make_operation(eok_base_class_cast, step->base_class->type, object), step->base_class);
       object->is_lvalue = true;
     }
     il_expr_node *place = place_of_tables(object), *table = entry_of_tables(moving++);

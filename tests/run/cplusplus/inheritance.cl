@@ -122,3 +122,14 @@ extern "C" void values(int *out) {
   const int &kept = near_by(11, other).n; out[5] = kept;
   out[6] = near_by(12, other).*n;
 }
+
+// A class can have a base twice, once as a virtual one. Each is made and copied by itself.
+// RUN: for l in 0 3; do %run -k twice -o "-w -Wf,--opencl=0 -x vuz++ -O$l" %s i32[4]:0; done | FileCheck %s --check-prefix=TWICE
+// TWICE-COUNT-2: i32[]:5,2,7,8
+struct Again { int a, b; Again() : a(1), b(2) {} }; struct Shares : virtual Again { Shares() { a = 5; } };
+struct Twice : Shares, Again { };
+extern "C" void twice(int *out) {
+  Twice one; Shares &shares = one; out[0] = shares.a; out[1] = shares.b;
+  shares.a = 7; Twice copy = one, assigned; shares.a = 8; assigned = one;
+  out[2] = ((Shares &)copy).a; out[3] = ((Shares &)assigned).a;
+}
