@@ -37,7 +37,7 @@ ExpansionInfo::Choice ExpansionInfo::TakeChoice(uint32_t i, uint32_t id) {
     if (GivesAddress(inst)) return {{number}, 0, 0, false, true};
     const bool isOfRange = compiler->limits->UsesFixedInternalBuffers();
     if (id && !isOfRange) Emit(IrAddInt, number, kWriteX, {IRSource(number, kSwizzleX), IRSource::Int(id)});
-    return {{number}, 0, id, isOfRange};
+    return {{number}, 0, id, isOfRange, false, operand.type == reg::l};
   }
   if (!HasTwoHalves(operand.type)) return {{DescriptorHalf(operand, 0)}, 1};
   return {{DescriptorHalf(operand, 0), DescriptorHalf(operand, 1)}, 2};
@@ -127,10 +127,11 @@ void ExpansionInfo::OpenTurns(bool mayDiffer, std::initializer_list<const Choice
   VRegInfo *first = NewTemp(), *same = NewTemp();
   Emit(IrMovFloat, same, kWriteX, {IRSource::Int(~0u)});
   const auto forEach = [&](auto&& use) {  // of all that tells descriptors apart
-    for (const Choice* choice : choices)
+    for (const Choice* choice : choices) {
+      const uint32_t count = choice->isConstant ? 0 : choice->halves ? 4 : choice->isAddress ? 2 : 1;
       for (VRegInfo* reg : choice->reg)
-        for (uint32_t c = 0; reg && c < (choice->halves ? 4u : choice->isAddress ? 2u : 1u); ++c)
-          use(reg, c, IRSource(reg, Replicate(uint8_t(c))));
+        for (uint32_t c = 0; reg && c < count; ++c) use(reg, c, IRSource(reg, Replicate(uint8_t(c))));
+    }
   };
   forEach([&](VRegInfo*, uint32_t, const IRSource& number) {
     Emit(IrReadFirstLane, first, kWriteX, {number});

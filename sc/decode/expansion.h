@@ -145,6 +145,7 @@ class ExpansionInfo {
     uint32_t id = 0;      // that the instruction names
     bool isOfRange = false;   // that is then a range's, laid out by the client
     bool isAddress = false;   // x and y of the register
+    bool isConstant = false;  // then all lanes have the same
   };
 
   // UAVs
