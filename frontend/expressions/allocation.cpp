@@ -319,7 +319,8 @@ void scan_new_operator(operand& op, uint32_t) {
   const bool may_fail = opt.exceptions && init;
   if (may_fail || is_class_type(type))
     node->new_delete->cleanup_init = choose_cleanup(kind, type, is_global, routine, may_fail, range.start);
-  if (is_array) check_destructor(type, range.start);     // a constructor may fail
+  const il_routine* destructor = is_array && may_fail ? destructor_of(type) : nullptr;
+  if (destructor && !destructor->is_deleted) check_destructor(type, range.start);
   free_arg_operand_list(arguments);
   finish(node, range, op);
 }

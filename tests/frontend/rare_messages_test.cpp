@@ -664,6 +664,7 @@ TEST(RareMessages, MicrosoftsOperands) {
 TEST(RareMessages, WhatDestructorsNeed) {
   check_programs({
       {"1:333", "class A { ~A(); }; void *f() { return new A[3]; }"},
+      {"", "struct A { ~A() = delete; }; void *f() { return new A[3]; }", {"--c++11"}},
       {"1:333", "class A { ~A(); }; struct B { A a; ~B() { } };"},
       {"1:413", "struct A { protected: ~A(); }; struct B : A { ~B() { } }; struct C : A { A a; ~C() { } };"},
       {"1:772", "struct A { void operator delete(void *); }; struct B { void operator delete(void *); }; "
