@@ -66,7 +66,7 @@ void check_return_type(il_routine* routine, const source_position& position) {
   il_type*& result = type->return_type;
   if (is_error_type(result)) return;
   if (is_void_type(result)) {
-    if (opt.strict_mode && own_qualifiers(result))
+    if (opt.strict_mode && !is_cplusplus() && own_qualifiers(result))
       diag_at(strict_or(sev_warning), msg_type_qualifier_on_void_return_type, position);
   } else if (is_incomplete_type(result)) {
     error_at(msg_incomplete_function_return_type, position, routine->symbol, result);
@@ -86,7 +86,9 @@ void decl_parameter(param_id* id, il_param_type* entry) {
   il_variable* variable = alloc_variable(id->storage);
   variable->type = id->type;
   variable->param_type = entry;
-  if (symbol* s = id->symbol) {
+  if (id->symbol && id->symbol->is_ambiguous) {        // only a declaration may have two of one name
+    error_at(msg_dupl_param_name, id->position);
+  } else if (symbol* s = id->symbol) {
     set_symbol_kind(s, sk_variable);
     if (trace.debug_level >= 3) fprintf(diag.debug_output_file, "Changed from parameter symbol: %s\n", s->header->name);
     s->variable = variable;

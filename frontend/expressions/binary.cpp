@@ -95,7 +95,8 @@ void build_product(const operator_use& use) {
 
 static void build_pointer_difference(binary_operator& op) {
   il_type *a = skip_typerefs(op.left.type)->pointed_type, *b = skip_typerefs(op.right.type)->pointed_type;
-  if (!address_space_converts(a, b) || !f_types_are_compatible(a, b, cf_accept_error | cf_ignore_qualifiers)) {
+  const bool share_memory = address_space_converts(a, b) || address_space_converts(b, a);
+  if (!share_memory || !f_types_are_compatible(a, b, cf_accept_error | cf_ignore_qualifiers)) {
     if (is_error_type(pointer_common_type(op.left, op.right, op.at))) return op.fail();
     if (is_class_type(a) && is_class_type(b) && !opt.microsoft_mode && !in_cfront_mode()) {  // a class and its base
       error_in_expr_at(msg_operand_types_incompatible, op.at, op.left.type, op.right.type);

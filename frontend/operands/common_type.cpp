@@ -160,7 +160,9 @@ static il_type* common_type_by_conversion(const operand& a, const operand& b, co
   const il_base_class* base = b_is_base ? base_class_of_type(pa, pb) : base_class_of_type(pb, pa);
   if (!base) return nullptr;
   if (base->is_ambiguous) return refuse(base);
-  return make_pointer_type(make_qualified_type(b_is_base ? pb : pa, own_qualifiers(pa) | own_qualifiers(pb)));
+  type_qualifier_set both;
+  if (!merge_pointee_qualifiers(pa, pb, both)) return nullptr;
+  return make_pointer_type(make_qualified_type(skip_typerefs(b_is_base ? pb : pa), both));
 }
 
 il_type* ptr_to_member_common_type(const operand& a, const operand& b, const source_position& at) {

@@ -153,7 +153,9 @@ il_type* common_pointer(il_type* a, il_type* b) {
   if (il_type* type = composite_pointer_type(a, b)) return type;
   il_type *to_a = pointee_of(a), *to_b = pointee_of(b);
   il_type* base = base_class_of_type(to_a, to_b) ? to_b : base_class_of_type(to_b, to_a) ? to_a : nullptr;
-  return base ? make_pointer_type(make_qualified_type(base, own_qualifiers(to_a) | own_qualifiers(to_b))) : nullptr;
+  type_qualifier_set both;
+  if (!base || !merge_pointee_qualifiers(to_a, to_b, both)) return nullptr;
+  return make_pointer_type(make_qualified_type(skip_typerefs(base), both));
 }
 
 class candidate_maker {

@@ -79,14 +79,22 @@ static il_type* pointer_like(const il_type* pointer, il_type* pointee) {
                                      : make_ptr_to_member_type(pointee, pointer->member_class_type);
 }
 
+bool merge_pointee_qualifiers(const il_type* a, const il_type* b, type_qualifier_set& both) {
+  const type_qualifier_set qa = without_private(own_qualifiers(a)), qb = without_private(own_qualifiers(b));
+  const bool a_includes_b = address_space_of(qa) == address_space_of(qb) || address_space_included_in(qa, qb);
+  both = ((qa | qb) & ~tq_address_space) | ((a_includes_b ? qa : qb) & tq_address_space);
+  return a_includes_b || address_space_included_in(qb, qa);
+}
+
 // What both point to: each level has the qualifiers of both. `gains`: one of them has fewer.
 static il_type* composite_pointee(il_type* a, il_type* b, bool& gains) {
-  type_qualifier_set both = own_qualifiers(a) | own_qualifiers(b);
+  type_qualifier_set both;
+  if (!merge_pointee_qualifiers(a, b, both)) return nullptr;
   bool inner_gains = false;
   il_type* type;
   if (point_alike(a, b)) {
     type = composite_pointee(pointee_of(a), pointee_of(b), inner_gains);
-    if (!type) return nullptr;
+    if (!type || pointee_address_space(a) != pointee_address_space(b)) return nullptr;
     type = pointer_like(a, type);
     if (inner_gains) both |= tq_const; // else a pointer could be stored that drops qualifiers
   } else {

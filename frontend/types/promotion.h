@@ -9,6 +9,8 @@ il_type* type_after_default_argument_promotion(il_type* type);
 il_type* make_pointer_to_pointee_type(
     il_type* type);  // what an array decays to; of a pointer: without its own qualifiers
 il_type* base_type_of_derived(il_type* type);            // null: not derived
+// The qualifiers of what a pointer to either can point to. False: they are in memories that no pointer reaches both.
+bool merge_pointee_qualifiers(const il_type* a, const il_type* b, type_qualifier_set& both);
 il_type* composite_pointer_type(il_type* a, il_type* b); // C++, of types that point alike; null: none
 
 } // namespace fe

@@ -228,7 +228,10 @@ TEST(ClassRules, Refused) {
           "1:658 1:658 2:658 3:658", {"--c++"}},
          {"void f(int &, int *); void g(global int *g) { f((int &)*g,\n(int *)g); f(const_cast<int &>(*g),\n"
           "const_cast<int *>(g)); f(reinterpret_cast<int &>(*g),\nreinterpret_cast<int *>(g)); }",
-          "1:174w 2:174w 2:174w 3:174w 3:174w 4:174w", {"--c++"}}});
+          "1:174w 2:174w 2:174w 3:174w 3:174w 4:174w", {"--c++"}},
+         {"struct B { int b; }; struct D : B { }; void f(global int *g, local int *l, int n, global D *d, local B *b) {\n"
+          "l = n ? g : l; n = g == l;\nn = g - l;\nb = n ? d : b; n = d == b; }",
+          "2:42 2:42 3:42 4:42 4:42", {"--c++"}}});
 }
 
 } // namespace

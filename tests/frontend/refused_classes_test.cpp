@@ -642,7 +642,11 @@ TEST(RefusedClasses, DialectsOfDeclarations) {
           namespace N { extern int i __attribute__((visibility("default"))); }
           namespace N { extern int j __attribute__((visibility("default"))); }
           namespace O __attribute__((visibility("some"))) { }
-          extern int k; extern int k __attribute__((visibility("default")));)",
+          extern int k; extern int k __attribute__((visibility("default")));
+          namespace P __attribute__((visibility("hidden"))) {
+          #pragma GCC visibility push(default)
+          #pragma GCC visibility pop
+          })",
        "3:1681w 4:1578w 6:1680",
        {"--g++"}},
       {R"(wchar_t w = L'';
