@@ -1,4 +1,5 @@
 // typeid(x): the std::type_info of a type, or of the object that x turns out to be.
+#include <optional>
 #include <utility>
 
 #include "frontend/declarations/declaration.h"
@@ -97,6 +98,8 @@ void scan_typeid_operator(operand& op, uint32_t) {
   source_position end;
   {
     open_bracket bracket(tok_rparen);
+    std::optional<expr_context> unevaluated;
+    if (is_argument) unevaluated.emplace(ek_unevaluated);
     const source_position at = lex.curr_token_position;
     if (token_starts_declaration(false, dp_operand)) {
       type = type_name();

@@ -116,7 +116,8 @@ bool converts_as_argument(const operand& op, il_type* type) {
 // constant-argument: assignment-expression
 // A value for a parameter of this type.
 il_constant* scan_constant_argument(il_type* type) {
-  const bool is_address = lex.curr_token == tok_amp;                 // &s.i is judged as a whole
+  // &s.i is judged as a whole; where &typeid(int) is one, that has to be known.
+  const bool is_address = lex.curr_token == tok_amp && next_token() != tok_typeid;
   full_expr_context context(is_address ? ek_constant : ek_template_argument);
   operand op;
   scan_assignment_expr(op);

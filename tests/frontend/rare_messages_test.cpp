@@ -997,8 +997,13 @@ TEST(RareMessages, OperatorsInOtherDialects) {
       {"",
        "namespace std { class type_info { public: virtual ~type_info(); const char *name() const; }; }\n"
        "template<const std::type_info &t> struct A { const char *f() { return t.name(); } }; A<typeid(int)> a; "
-       "const char *n = a.f();",
+       "const char *n = a.f(); template<const std::type_info *> struct B { }; B<&typeid(int)> b;",
        {"--microsoft", "--rtti"}},
+      {"1:28 2:28", "struct S { int i; void f(); }; int a[S::i];\nint b[S::f];"},
+      {"", "struct S { int i; }; int n = sizeof(S::i);", {"--no_g++"}},
+      {"1:248", "struct S { int i; }; int n = sizeof(S::i);", {"--gnu_version=40200"}},
+      {"1:697", "char *p = reinterpret_cast<char *>(\"a\");"},
+      {"", "char *p = reinterpret_cast<char *>(\"a\");", {"--microsoft"}},
       {"", "struct A { void operator delete(void *, int); }; void f(A *a) { delete a; }", {"--microsoft"}},
       {"4:248 5:248",
        "namespace std { class type_info { public: virtual ~type_info(); const char *name() const; }; }\n"

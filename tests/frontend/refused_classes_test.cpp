@@ -695,6 +695,7 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:286", "struct A { int a; }; struct B : A { B() : A::a(1) { } };"},
       {"1:776", "struct A { int a[3]; A() : a(1) { } };", "--no_g++"},
       {"1:1402w", "int f(int i) { return reinterpret_cast<int>(i); }"},
+      {"", "int f(int i) { return reinterpret_cast<int>(i); }", "--c++11"},
       {"1:174", "void f(int *p) { reinterpret_cast<void>(p); }"},
       {"1:20", "struct A { A(); A(A &); }; struct B { operator Unknown() const; }; extern const B b; A a = b;", "--anachronisms"},
       {"1:302", "void f(); void f(int); void g() { reinterpret_cast<void (&)(char)>(f); }"},
@@ -825,7 +826,7 @@ TEST(RefusedClasses, WhatOverloadingAccepts) {
        })
     check_cplusplus({{source, ""}});
   check_cplusplus({{"int &&f(); template<class T> struct S; template<> struct S<int &&> { }; S<decltype(f())> a;\n"
-                    "double *p = new auto(1.5);", "", {"--c++11"}}});
+                    "double *p = new auto(1.5), *q = new (auto)(1.5);", "", {"--c++11"}}});
 }
 
 } // namespace
