@@ -10,6 +10,7 @@
 #include "frontend/declarations/type_name.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/scan_helpers.h"
+#include "frontend/folding/fold.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
@@ -66,6 +67,7 @@ void convert_to_derived(operand& op, il_type* derived, const il_base_class* base
   std::vector<il_type*> way{derived};
   for (const il_derivation_step* step = base->derivations->path; step->next; step = step->next)
     way.push_back(step->base_class->type);
+  const bool is_constant = op.kind == ok_constant;
   il_expr_node* node = make_node_from_operand(op);
   const bool through_pointer = is_pointer_type(node->type);
   for (; !way.empty(); way.pop_back()) {
@@ -74,7 +76,9 @@ void convert_to_derived(operand& op, il_type* derived, const il_base_class* base
                            : make_lvalue_operation(eok_derived_class_cast, type, node);
   }
   source_position start = op.start_position, end = op.end_position;
-  make_operand_from_expr_with_lvalueness(node, op);
+  il_constant address{};
+  if (is_constant && fold_address_constant(node, &address)) make_operand_from_constant(&address, op);
+  else make_operand_from_expr_with_lvalueness(node, op);
   set_operand_positions(op, start, end);
 }
 

@@ -870,6 +870,8 @@ TEST(CPlusPlus, CopiesBetweenMemories) {
           })", "5:436 6:436 7:436"},
       {R"(struct S { int x; int get(int more = 2) { return x + more; } };
           kernel void k(global int *p, local S *l, global S *g) { p[0] = l->get() + g->get(1) + S().get(); })", ""},
+      {"struct A { int a; }; struct B { int b; }; struct C : A, B { }; extern constant C c;\n"
+       "constant C *constant p = (constant C *)(constant B *)&c;", ""},
       {"struct S { int w, h; }; kernel void k(global int *p, global S &s, constant int &n) { p[0] = s.w * s.h + n; }\n"
        "struct S; kernel void l(global int *p, const S &s) { p[0] = s.w * s.h; }",
        "2:2336"},
