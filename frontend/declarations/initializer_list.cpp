@@ -908,7 +908,7 @@ class initializer_scanner {
     symbol_header* name = lex.curr_token_locator.header;
     symbol* s = scope_list_first_symbol_of_name(type->symbol->class_supplement->members, name);
     const symbol* other = s;
-    while (s && s->kind != sk_field) s = s->next_in_hash_entry;
+    while (s && (s->kind != sk_field || s->is_invisible)) s = s->next_in_hash_entry;
     std::vector<il_field*> path;                          // through anonymous unions, the innermost first
     if (s) {
       path.push_back(s->field);

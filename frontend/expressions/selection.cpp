@@ -127,8 +127,10 @@ il_type* type_to_search(operand& op, bool through_pointer) {
 }
 
 symbol* find_member(const il_type* class_type, const symbol_header* name) {
-  const symbol* s = class_type->symbol;
-  return s ? scope_list_first_symbol_of_name(s->class_supplement->members, name) : nullptr;
+  if (!class_type->symbol) return nullptr;
+  symbol* s = scope_list_first_symbol_of_name(class_type->symbol->class_supplement->members, name);
+  while (s && s->is_invisible) s = s->next_in_hash_entry;
+  return s;
 }
 
 } // namespace

@@ -18,7 +18,8 @@ TEST(Structures, Messages) {
       {"struct S { int tail[]; int x; };", "1:70"},
       {"struct S { int x;; };", "1:384w"},
       {"struct S { int x };", "1:65w"},
-      {"struct S { struct { int a; }; union { int a; }; };", "1:1224w"},
+      {"struct S { struct { int a; }; union { char a; }; }; void f(struct S s) { s.a = sizeof(int[sizeof s.a == 4 ? 1 : -1]); }",
+       "1:1224w"},
       {"struct S { int; };", "1:64w 1:621w"},
   });
 }
