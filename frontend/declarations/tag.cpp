@@ -361,6 +361,7 @@ bool prefer_nearer_type(const tag_reference& tag, symbol*& found) {
       found = tag_of_type;             // typedef N::T T; using N::T; struct T x;
       return true;
     }
+    if (opt.microsoft_mode && !tag.name.is_qualified) return found = nullptr, true;  // `struct T *p` declares another T
     return error_at(msg_typedef_in_elab_type, tag.name.position, nearest->header->name), false;
   }
   if (underlying_symbol(nearest)->kind != sk_class_template) return true;
