@@ -23,21 +23,17 @@ FILE* open_file_with_status(const char* name, const char* mode, file_open_status
     status.problems = file_open_status::invalid_name;
     return nullptr;
   }
-  FILE* file = fopen(name, (std::string(mode) + 'e').c_str());          // programs that the host starts don't get it
   struct stat facts;
-  if (!file) {
-    status.error_number = errno;
-    status.problems = errno == ENOENT ? file_open_status::not_found
-                    : errno == EISDIR ? file_open_status::directory : file_open_status::other_error;
+  const bool exists = stat(name, &facts) == 0;
+  if (exists && !S_ISREG(facts.st_mode)) {                 // opened, a pipe would wait for its other end
+    status.problems = S_ISDIR(facts.st_mode) ? file_open_status::directory : file_open_status::not_regular;
     return nullptr;
   }
-  if (fstat(fileno(file), &facts) == 0) {
-    if (S_ISREG(facts.st_mode)) return file;
-    status.problems = S_ISDIR(facts.st_mode) ? file_open_status::directory : file_open_status::not_regular;
-  } else {
-    status.problems = file_open_status::not_regular;
-  }
-  fclose(file);
+  const std::string closed_in_children = std::string(mode) + 'e';
+  FILE* file = exists || *mode != 'r' ? fopen(name, closed_in_children.c_str()) : nullptr;
+  if (file) return file;
+  status.error_number = errno;
+  status.problems = errno == ENOENT ? file_open_status::not_found : file_open_status::other_error;
   return nullptr;
 }
 

@@ -30,7 +30,7 @@ il_type* type_of_type_info() {
   const symbol* std_space = file_scope_id_lookup(space);
   const symbol* found = std_space && std_space->kind == sk_namespace
                             ? namespace_qualified_id_lookup(name, std_space->assoc_namespace) : nullptr;
-  if (!found && opt.microsoft_mode) found = file_scope_id_lookup(name);
+  if (!found && (opt.microsoft_mode || opt.ignore_std)) found = file_scope_id_lookup(name);
   return found && is_type_name_kind(found->kind) && is_class_type(found->type) && !is_incomplete_type(found->type)
              ? make_qualified_type(found->type, tq_const) : nullptr;
 }

@@ -194,7 +194,8 @@ class generic_call {
 bool is_generic_builtin_call(const operand& callee) {
   if (opt.overload_builtin_mode || callee.kind == ok_error) return false;
   const il_routine* routine = routine_of_operand(callee);
-  return routine && is_builtin_routine(routine) && opencl_builtins.generic_instances.count(routine->symbol->header);
+  return routine && is_builtin_routine(routine) && skip_typerefs(routine->type)->routine_supplement->has_ellipsis &&
+         opencl_builtins.generic_instances.count(routine->symbol->header);
 }
 
 bool check_shufflevector_arguments(const symbol* overloads, const arg_operand_list& arguments,

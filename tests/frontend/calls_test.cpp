@@ -100,6 +100,9 @@ TEST(Calls, OfBuiltinFunctionsThatDoNotFit) {
        " p[0] = read_imagef(w, s, (float2)(1));\n write_imagef(r, (int2)(1), p[1]);\n"
        " p[2] = read_imagef(r, 1.0f, (float2)(1));\n p[3] = read_imagef(r, 1, 1);\n}", "2:2304 3:2305 4:2307 5:2308",
        {"-D__IMAGE_SUPPORT__=1", "--no_table_builtin", "--no_overload_builtin"}},
+      {"#pragma OPENCL EXTENSION cl_zor_region_address_space : enable\nkernel void k(global int *g, local int *l) {\n"
+       " event_t e = async_work_group_copy(l, g, 1, 0);\n wait_group_events(1, &e);\n}", "",
+       {"-Dcl_zor_region_address_space=1", "--no_overload_builtin"}},
       {"kernel void k(global int4 *p) {\n int4 v = p[0];\n v = __builtin_shufflevector(v, v, 0, 5, 2, 7);\n"
        " v = __builtin_shufflevector(v, v, 0, 5);\n v = __builtin_shufflevector(v, (float4)(1), 0, 5, 2, 7);\n"
        " v = __builtin_shufflevector(v, v, 0, 5, 2, v.x);\n p[0] = v;\n}", "4:2320 5:2319 6:2319", {"--msse2"}},

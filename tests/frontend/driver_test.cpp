@@ -54,6 +54,16 @@ TEST(Run, ThousandRunsInOneProcess) {
   unlink(source.c_str());
 }
 
+// Nobody writes to it: opening it would wait for ever.
+TEST(Run, Pipe) {
+  std::string pipe = "/tmp/fe_pipe_" + std::to_string(getpid());
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  const auto [code, output] = run({"--no_wrap_diagnostics", pipe.c_str()});
+  unlink(pipe.c_str());
+  EXPECT_EQ(code, 4);
+  EXPECT_NE(output.find("not a regular file"), output.npos) << output;
+}
+
 // What doesn't fit the output is told with its reason, and the next run has an output again.
 TEST(Run, FullOutput) {
   std::string source = "/tmp/fe_full_" + std::to_string(getpid()) + ".cl";
