@@ -149,6 +149,15 @@ void put_back_invocation(const symbol* macro, const std::vector<macro_argument>&
   insert_text(text);
 }
 
+// Goes on in a text that is read again. In an #if, `defined X` asks for X itself.
+void next_token_behind(pp_token& t) {
+  const bool is_operator = t.kind == tok_identifier ? !strcmp(t.header->name, "defined")
+                                                    : t.kind == tok_lparen && !scan.macro_expansion_enabled;
+  scan.macro_expansion_enabled = !scan.newline_is_token || !is_operator;
+  next_pp_token(t);
+  scan.macro_expansion_enabled |= t.kind == tok_end_of_source;
+}
+
 // argument: token*
 // In Microsoft's compilers an argument stays one when it's handed on: its commas separate no others.
 void expand_argument(macro_argument& argument) {
@@ -166,7 +175,7 @@ void expand_argument(macro_argument& argument) {
   const char* previous_end = nullptr;
   int nesting = 0;
   pp_token t;
-  for (next_pp_token(t); t.kind != tok_end_of_source; next_pp_token(t)) {
+  for (next_pp_token(t); t.kind != tok_end_of_source; next_token_behind(t)) {
     nesting += (t.kind == tok_lparen) - (t.kind == tok_rparen);
     if (t.kind == tok_comma) t.is_inert = opt.microsoft_mode && !nesting;
     append_token(argument.expanded, t, previous_end);
@@ -277,8 +286,8 @@ void build_replacement(const macro_def& def, std::vector<macro_argument>& argume
         text.append(expanded, 0, text_length(expanded));
       }
     }
-    bool is_rest = def.is_variadic && item.kind == rk_raw_argument && item.param + 1 == def.param_count;
-    if (after_paste && opt.check_concatenations && start > 0 && text.size() > start && !is_rest)
+    const bool is_rest = def.is_variadic && item.kind == rk_raw_argument && item.param + 1 == def.param_count;
+    if (after_paste && opt.check_concatenations && start > 0 && text.size() > start && !(is_gnu_mode() && is_rest))
       pastes.push_back(start);
   }
   count_text(text.size());
@@ -332,7 +341,7 @@ void join_expansion_with_line() {
   std::string text;
   const char* previous_end = nullptr;
   pp_token t;
-  for (next_pp_token(t); t.kind != tok_end_of_source; next_pp_token(t)) append_token(text, t, previous_end);
+  for (next_pp_token(t); t.kind != tok_end_of_source; next_token_behind(t)) append_token(text, t, previous_end);
   pop_layer();
   hold_output(outer_hold);
   auto is_operator = [](char c) { return c && strchr("+-*&|<>=!%^#", c); };

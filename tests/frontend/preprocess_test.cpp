@@ -92,6 +92,7 @@ TEST_F(Preprocess, Text) {
       {"#define X 0\n#if defined X && !X && defined(__LINE__) && !defined(defined) && undefined_name == "
        "0\na\n#endif\n#ifndef X\nb\n#else\nc\n#endif",
        "a\nc\n"},
+      {"#define X 3\n#define I(x) x\n#if I(defined X && defined(X))\na\n#endif\nI(defined(X))", "a\ndefined(3)\n"},
       {"#if 0\n#if 1\n#else\n#endif\n/* \n#endif */ #else\nx\n#endif", "x\n"},
       {"#assert machine(x86)\n#if #machine(x86) && !#machine(arm)\na\n#endif\n#unassert machine\n#if "
        "#machine(x86)\nb\n#endif",
@@ -330,7 +331,7 @@ TEST_F(Preprocess, LineCommandsLetTheOutputBeReadAgain) {
 
 TEST_F(Preprocess, OldCompilers) {
   const std::vector<std::string> old{"-P", "--old_c"}, svr4{"-P", "--no_c99", "--no_gcc", "--svr4"},
-      strict{"-P", "--c89", "--strict"}, gcc3{"-P", "--gcc", "--gnu_version=30200"};
+      strict{"-P", "--c89", "--strict"}, strict99{"-P", "--strict"}, gcc3{"-P", "--gcc", "--gnu_version=30200"};
   file("end.h", "#endif\n");
   const struct { const std::vector<std::string>& options; const char *source, *text, *message; } cases[] = {
     {old, "#define S(x) \"x is 'x'\" 'x' xx\nS(a b)", "\"a b is 'a b'\" 'a b' xx\n", ""},
@@ -341,9 +342,11 @@ TEST_F(Preprocess, OldCompilers) {
     {old, "#define b b+b\nb", nullptr, "macro recursion"},
     {old, " #define x y\nx", " #define x y\nx\n", ""},
     {old, "#if 1\n#include \"end.h\"\nx", "x\n", ""},
+    {old, "#define X 3\n#define D defined(X) && defined X\n#if D\na\n#endif", "a\n", ""},
     {old, "#define REM(x) [/x words */]\nREM(*)", "[]\n", ""},
     {svr4, "#define J(a, b) a/**/b a /**/ b\nJ(1, 2)", "12 1 2\n", "empty comment interpreted"},
     {strict, "#define F(a) [a]\nF()", "[]\n", "argument to macro is empty"},
+    {strict99, "#define F(a, ...) a ## __VA_ARGS__\nF(+, 1)", "+1\n", "does not create a valid token"},
     {strict, "#define A@ 1", "", "nonstandard character at start"},
     {strict, "#define A+1\nA", "+1\n", "warning: white space is required"},
     {strict, "#if 0\n#x\n#endif", "", "warning: unrecognized preprocessing directive"},
