@@ -553,7 +553,8 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
     diag_at(opt.microsoft_mode ? sev_warning : sev_error, msg_member_function_internal_linkage,
             state.storage_class_position);
   else if (state.written_storage_class != sc_unspecified)
-    error_at(msg_storage_class_not_allowed, state.storage_class_position);
+    diag_at(state.written_storage_class == sc_static && state.is_inline && !opt.extern_inline ? sev_warning : sev_error,
+            msg_storage_class_not_allowed, state.storage_class_position);
   const bool is_function =
       declared && (declared->kind == sk_member_function || declared->kind == sk_overloaded_function);
   symbol* s = is_function ? function_with_params(declared, state.declared_type) : nullptr;

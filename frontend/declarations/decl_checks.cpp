@@ -33,7 +33,8 @@ void report_missing_type_specifier(const source_position& position, const il_typ
   if (opt.source_dialect == dialect_old_c) {
     if (!context.is_function) warning_at(m, position);
   } else if (is_cplusplus() ? !takes_implicit_int() : opt.c99_mode && !opt.microsoft_mode && !opt.gnu_c_mode) {
-    if (context.is_main) diag_at(strict_or(sev_remark), m, position);
+    if (context.is_main)
+      diag_at(opt.strict_mode || opt.auto_type ? diag.strict_mode_severity : int(sev_remark), m, position);
     else soft_error_at(context.is_function ? msg_missing_type_specifier : m, position);
   } else if (is_cplusplus()) {
     if (context.is_main) remark_at(m, position);
@@ -80,8 +81,9 @@ void check_local_type_linkage(il_type* type, const source_position& at) {
   if (!is_cplusplus() || opt.cplusplus11_mode || scopes.instantiation_context >= 0) return;
   const nameless_parts parts = parts_without_linkage(type, false);
   const bool is_function = is_function_type(type);
+  const bool is_old = in_cfront_mode() || (opt.microsoft_mode && opt.microsoft_version < 1200);
   if (parts.is_local)
-    diag_at(opt.gnu_cplusplus_mode ? sev_warning : sev_error,
+    diag_at(is_old || opt.gnu_cplusplus_mode ? sev_warning : sev_error,
             is_function ? msg_local_type_in_function : msg_local_type_in_nonlocal_var, at);
   else if (parts.is_unnamed)
     diag_at(strict_or(sev_remark),

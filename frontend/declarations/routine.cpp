@@ -289,8 +289,10 @@ void check_placement(decl_parse_state& state, locator& name) {
   if (!allocates && operation != "delete" && operation != "delete[]") return;
   if (name.is_qualified && !name.qualifier_namespace) name.is_qualified = name.symbol;   // every program has them
   if (scopes.stack[scopes.namespace_scope_index].assoc_namespace) {
-    error_at(allocates ? msg_new_operator_in_namespace : msg_delete_operator_in_namespace, name.position);
-    name = error_locator();
+    const bool is_tolerated = opt.microsoft_mode || (opt.gnu_cplusplus_mode && opt.gnu_version < 40000);
+    diag_at(is_tolerated ? sev_warning : sev_error,
+            allocates ? msg_new_operator_in_namespace : msg_delete_operator_in_namespace, name.position);
+    if (!is_tolerated) name = error_locator();
   } else if (state.effective_storage_class == sc_static) {
     diag_at(strict_or(sev_warning), msg_new_or_delete_internal_linkage, name.position);
   }

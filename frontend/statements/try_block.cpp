@@ -53,10 +53,21 @@ bool check_catch_type(const il_type* type, const source_position& at) {
   return false;
 }
 
+il_variable* make_handler_parameter(il_type* type) {
+  il_variable* variable = make_variable(type, sc_auto, scopes.decl_scope_index);
+  variable->is_handler_parameter = true;
+  return variable;
+}
+
 // handler-parameter: '...' | specifiers declarator?
 // What is caught: "T x", "T" or "...", which is null.
 il_variable* scan_handler_parameter() {
   if (match_token(tok_ellipsis)) return nullptr;
+  if (lex.curr_token != tok_identifier && !token_starts_declaration(false, dp_declarator)) {
+    error_here(msg_missing_exception_declaration);
+    flush_tokens();
+    return make_handler_parameter(error_type());
+  }
   decl_parse_state state{};
   state.start = lex.curr_token_position;
   decl_specifiers(dso_type | dso_gnu_attributes, state);
@@ -73,8 +84,7 @@ il_variable* scan_handler_parameter() {
   if (!check_catch_type(type, state.start)) type = error_type();
   const il_type* caught = skip_typerefs(is_ptr_or_ref_type(type) ? skip_typerefs(type)->pointed_type : type);
   if (is_class_kind(caught->kind) && caught->is_local) remark_at(msg_local_type_used_in_exception, state.start);
-  il_variable* variable = make_variable(type, sc_auto, scopes.decl_scope_index);
-  variable->is_handler_parameter = true;
+  il_variable* variable = make_handler_parameter(type);
   if (!name.header) return variable;
   symbol* s = enter_symbol(sk_variable, name, scopes.decl_scope_index);
   s->variable = variable;
@@ -174,8 +184,7 @@ void scan_handler(il_try_supplement& supplement, il_handler*& last) {
   if (required_token(tok_lparen, msg_exp_lparen)) {
     ++stop_count(tok_rparen);
     source_range range{lex.curr_token_position, lex.curr_token_position};
-    if (lex.curr_token == tok_rparen) error_here(msg_missing_exception_declaration);
-    else handler->parameter = scan_handler_parameter();
+    handler->parameter = scan_handler_parameter();
     if (opt.exceptions) check_masked_handler(supplement.handlers, *handler);
     if (opt.exceptions && handler->parameter) begin_with_exception(handler->parameter, range);
     --stop_count(tok_rparen);
