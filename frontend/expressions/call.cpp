@@ -1,5 +1,6 @@
 // Calls: what is called, its arguments, and their conversion to the parameters.
 #include <cstring>
+#include <utility>
 
 #include "frontend/base/trace.h"
 #include "frontend/classes/member_function.h"
@@ -223,6 +224,9 @@ void append_default_argument(arg_operand_list& arguments, const il_param_type& p
   append_arg_operand(argument, arguments);
 }
 
+// f(1, 2), where f takes one: Microsoft's C evaluates the others in vain.
+bool drops_extra_arguments() { return opt.microsoft_mode && !is_cplusplus(); }
+
 } // namespace
 
 void convert_arguments(arg_operand_list& arguments, const il_type* routine_type, const il_routine* routine,
@@ -242,7 +246,8 @@ void convert_arguments(arg_operand_list& arguments, const il_type* routine_type,
     } else {
       if (!param && !prototype.has_ellipsis && !is_reported &&
           (prototype.is_prototyped || (prototype.has_definition_params && fixed > 0))) {
-        diag_in_expr_at(prototype.is_prototyped ? sev_error : sev_warning, msg_too_many_args, argument.start_position);
+        const bool is_tolerated = !prototype.is_prototyped || drops_extra_arguments();
+        diag_in_expr_at(is_tolerated ? sev_warning : sev_error, msg_too_many_args, argument.start_position);
         is_reported = true;
       }
       if (param) convert_old_style_argument(argument, *param, fixed > 0);
@@ -421,6 +426,14 @@ static void adjust_call_to_prototype(il_expr_node*& function, il_type*& type) {
 }
 
 // The call of `callee`, whose arguments are read: it becomes the call's value.
+static il_expr_node* cut_off_extra_arguments(il_expr_node* function, const il_type* type) {
+  const il_routine_type_supplement& prototype = *skip_typerefs(type)->routine_supplement;
+  if (!prototype.is_prototyped || prototype.has_ellipsis) return nullptr;
+  for (const il_param_type* param = prototype.param_types; param && function->next; param = param->next)
+    function = function->next;
+  return std::exchange(function->next, nullptr);
+}
+
 static void make_checked_call(operand& callee, il_type* type, arg_operand_list& arguments, const source_position& end) {
   il_routine* routine = routine_of_operand(callee);
   if (routine && routine->is_kernel && functionHasKernelLocals(routine))
@@ -468,6 +481,7 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
   }
   function->next = make_node_list_from_arg_operands(arguments);
   free_arg_operand_list(arguments);
+  il_expr_node* extra = drops_extra_arguments() ? cut_off_extra_arguments(function, type) : nullptr;
   il_constant value{};
   if (routine && fold_builtin_call(routine, function->next, &value)) make_operand_from_constant(&value, callee);
   else if (constant_is_required()) refuse_constant_call(callee, function->next);
@@ -481,6 +495,11 @@ static void make_checked_call(operand& callee, il_type* type, arg_operand_list& 
     }
   }
   if (unused) combine_object_with_static_member(unused, callee);
+  while (extra && callee.kind != ok_error) {
+    il_expr_node* next = std::exchange(extra->next, nullptr);
+    replace_by_node(callee, make_comma_operation(extra, make_node_from_operand(callee)));
+    extra = next;
+  }
 }
 
 // Makes `op`, whose position stays, the overload that fits the arguments. `associated`: what else they mean.

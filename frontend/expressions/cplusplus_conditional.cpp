@@ -5,6 +5,7 @@
 //     c ? s : 1              a class converts to the other type, or from it
 //     c ? throw 1 : x        has x's value
 #include "frontend/classes/object.h"
+#include "frontend/diagnostics/message_text.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/make_type.h"
 #include "frontend/operands/conversion.h"
@@ -77,13 +78,27 @@ void match_qualifiers(operand& from, const operand& to) {
   if (find_conversion(from, reference, co_initialization, found) && found.binds_directly) convert_arm(from, reference);
 }
 
+void report_ambiguous_arms(const std::vector<candidate_function>& ways, const operand& a, const operand& b,
+                           const source_position& at) {
+  if (!diag_in_expr_enabled(sev_error, msg_ambiguous_operator)) return;
+  diag_first_line(sev_error, msg_ambiguous_operator, at, "?");
+  list_candidate_functions(ways);
+  const std::string types = type_to_diagnostic_string(a.type) + " : " + type_to_diagnostic_string(b.type);
+  diag_supplement(msg_operand_types_are, types.c_str());
+  end_diagnostic();
+}
+
 // As for an operator of the language: both become numbers, or pointers.
-void convert_arms_to_builtin_types(operand& a, operand& b) {
+void convert_arms_to_builtin_types(operand& a, operand& b, const source_position& at) {
   std::vector<candidate_function> candidates;
   add_builtin_operator_candidates(operator_kind_of_text("?"), a, &b, candidates);
   bool error_involved = false;
   const candidate_function* chosen = select_best_candidate_functions(candidates, error_involved);
-  if (!chosen) return;
+  if (!chosen && candidates.empty()) return;
+  if (!chosen) {
+    if (!error_involved) report_ambiguous_arms(candidates, a, b, at);
+    return convert_operand_to_error(a);
+  }
   convert_for_builtin_operator(a, *chosen, 0);
   convert_for_builtin_operator(b, *chosen, 1);
 }
@@ -107,7 +122,7 @@ void convert_class_arms(operand& a, operand& b, const source_position& at) {
     error_in_expr_at(msg_operand_types_incompatible, at, a.type, b.type);
     convert_operand_to_error(a);
   } else {
-    convert_arms_to_builtin_types(a, b);
+    convert_arms_to_builtin_types(a, b, at);
   }
 }
 

@@ -323,6 +323,7 @@ std::string builtin_operator_text(const candidate_function& chosen) {
   if (chosen.matches.size() == 1) return name + (" " + left);
   const std::string right = category_name(chosen.signature[1]);
   if (!strcmp(name, "[]")) return left + "[" + right + "]";
+  if (!strcmp(name, "?")) return "expression ? " + left + " : " + right;
   return left + " " + name + " " + right;
 }
 

@@ -22,7 +22,7 @@ struct arg_match {
   match_level element_level = ml_none; // then, in C++: how well the scalar fits an element
   bool makes_bool_of_pointer = false;  // likewise, in C++
   bool makes_complex = false;          // of a real number, or the other way round: likewise
-  bool needs_copy = false;             // of the function, for an object in another memory
+  bool needs_copy = false;             // of the function or of the value, for an object in another memory
   bool is_object = false;              // whose member is called
   bool drops_qualifiers = false;       // old dialects copy a const int for an int &
   il_type* param_type = nullptr;       // null behind the last parameter

@@ -194,7 +194,9 @@ class conversion_search {
     if (order > 0) best_ = w;
     is_ambiguous_ = order == 0 || (order < 0 && is_ambiguous_);
     if (order > 0) equals_.clear();
-    if (order >= 0) equals_.push_back(w.function);
+    // One of a base that is there twice is named once.
+    const bool is_known = std::find(equals_.begin(), equals_.end(), w.function) != equals_.end();
+    if (order >= 0 && !is_known) equals_.push_back(w.function);
   }
 
   const operand& op_;

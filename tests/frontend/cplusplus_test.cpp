@@ -875,6 +875,8 @@ TEST(CPlusPlus, CopiesBetweenMemories) {
       {"struct S { int w, h; }; kernel void k(global int *p, global S &s, constant int &n) { p[0] = s.w * s.h + n; }\n"
        "struct S; kernel void l(global int *p, const S &s) { p[0] = s.w * s.h; }",
        "2:2336"},
+      {"char (&f(const int &))[1]; char (&f(const local int &))[2];\n"
+       "kernel void k(global int *g, local int *l) { typedef char t[sizeof(f(*l)) == 2 && sizeof(f(*g)) == 1 ? 1 : -1]; }", ""},
   };
   for (Case& c : cases) c.options = {"--c++", "--no_warnings"};
   check(cases);
@@ -1030,6 +1032,9 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
           int h() { p()->n = 3; int (*q)() = g().f; return g().n + p()->f() + ((int (*)(long))over)(1u); }
           struct T { static int a(int x = b()), b(int y = 2), c(int z = d()), d(int w = c()); };)", "3:1010"},
       {R"(struct A { A(int); }; struct B { B(A); operator A(); }; void f(bool k, A a, B b) { k ? a : b; })", "1:982"},
+      {"struct A { operator int(); operator char *(); }; struct B { operator int(); operator char *(); };\n"
+       "void f(bool k, A a, B b) { k ? a : b; }\nvoid g(int), g(char); void *p = (void *)g;", "2:353 3:452"},
+      {"struct S { int x : 3; }; void f(const int &), g(const volatile int &); void h(S s) { f(s.x);\ng(s.x); }", "2:141"},
       {R"(int f(int), f(char); struct A { A(int (*)(int)); }; A g(bool k, A a) { k ? f : a; return k ? a : f; })", ""},
       {"template <class T> struct A { }; void f() { const A<int r; x; }\nvoid g() { y; }", "1:709 1:20 2:20"},   // no ">"
       {R"(struct C { operator const char *(); } c; void *v; bool b = c == v || v < c;
