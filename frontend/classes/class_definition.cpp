@@ -26,6 +26,7 @@
 #include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/declarator.h"
+#include "frontend/declarations/exception_spec.h"
 #include "frontend/declarations/ms_attribute.h"
 #include "frontend/declarations/pack_alignment.h"
 #include "frontend/declarations/pending_attributes.h"
@@ -878,6 +879,7 @@ bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
   const il_type* around = class_around(class_type);
   if (around && !in.is_unnamed && reads_for_errors_alone(around))  // template <> struct A<int>::S may have other members
     class_type->symbol->class_supplement->has_unknown_base = true;
+  for (const waiting_thrown_type& thrown : in.waiting_thrown_types) check_thrown_type(thrown.type, thrown.position);
   if (!in.outer && !keep_members_of_instance(in)) read_waiting_tokens(in);
   return true;
 }

@@ -271,7 +271,8 @@ static bool settle_member_type(const open_class& in, decl_parse_state& state, lo
   else if (opt.microsoft_mode && type->routine_supplement->calling_convention_is_explicit &&
            type->routine_supplement->calling_convention == cc_thiscall)
     error_at(msg_thiscall_requires_nonstatic_member, name.position);
-  if (state.special_kind == sfk_destructor && type->routine_supplement->param_types)
+  if (state.special_kind == sfk_destructor &&
+      (type->routine_supplement->param_types || type->routine_supplement->has_ellipsis))
     error_at(msg_too_many_params_for_destructor, name.position);
   if (state.special_kind == sfk_constructor) check_constructor_parameter(in.class_type, type, name.position);
   if (state.is_kernel)                 // the host has no object for it, and no name

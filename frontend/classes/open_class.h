@@ -30,6 +30,8 @@ struct waiting_default_argument {
   bool is_being_read;
 };
 
+struct waiting_thrown_type { const il_type* type; source_position position; };           // of "throw(A)" in A
+
 struct open_class {
   il_type* class_type;
   open_class* outer;                   // the class that this one is a member of; null: the outermost
@@ -40,6 +42,7 @@ struct open_class {
   // Of the outermost one, for all classes in it:
   std::vector<waiting_default_argument> waiting_arguments;
   std::vector<waiting_function> waiting_functions;
+  std::vector<waiting_thrown_type> waiting_thrown_types;
   std::vector<template_symbol_supplement*> waiting_templates;            // whose bodies are checked
 
   explicit open_class(il_type* class_type);                // until the end of its frame

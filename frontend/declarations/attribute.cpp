@@ -686,6 +686,11 @@ void apply_declarator_type_attributes(decl_parse_state& state) {
 void split_specifier_attributes(decl_parse_state& state) {
   if (!state.specifier_attributes) return;
   il_attribute* own = take_type_attributes(state.specifier_attributes);
+  const il_attribute* property = find_attribute(state.specifier_attributes, "property", afm_declspec);
+  if (property && scopes.stack[scopes.decl_scope_index].kind != sck_class) {
+    error_at(msg_attr_must_appear_in_class_definition, property->position, property->name);
+    disable(const_cast<il_attribute*>(property));
+  }
   append_attributes(state.leading_attributes, state.specifier_attributes);
   state.specifier_attributes = nullptr;
   if (own && state.specifier_type && !is_error_type(state.specifier_type))

@@ -88,7 +88,7 @@ class specifier_scanner {
   void scan() {
     while (take_specifier()) {
       state_.positions.specifiers.end = end_;
-      if (options_ & dso_qualifiers_only && !curr_token_is_type_qualifier()) break;
+      if (options_ & dso_qualifiers_only && !object_qualifier_follows()) break;
       if (type_definition_just_ended_ && ends_declaration_after_definition()) break;
       type_definition_just_ended_ = false;
     }
@@ -391,6 +391,8 @@ class specifier_scanner {
   // dependent-type: pattern-type | type-operator | typeof | 'typename' type-identifier
   // "typename T::x"
   bool scan_dependent_type(token_kind token) {
+    if (opt.microsoft_bugs && token == tok_typename && next_token() != tok_identifier && next_token() != tok_colon_colon)
+      return consume();                // typename int x;
     if (il_type* pattern = in_pattern() ? scan_pattern_type() : nullptr) {
       if (type_is_allowed()) set_type(pattern);
       return consume();
@@ -1072,6 +1074,10 @@ bool curr_token_is_type_qualifier() {
       return true;
     default: return curr_token_address_space() != as_none;
   }
+}
+
+bool object_qualifier_follows() {
+  return curr_token_is_type_qualifier() || (opt.microsoft_mode && lex.curr_token == tok_inline);
 }
 
 bool token_begins_decl_specifiers() {

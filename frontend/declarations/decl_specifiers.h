@@ -17,6 +17,7 @@ void decl_specifiers(uint32_t options, decl_parse_state& state);
 symbol* curr_token_type_symbol();                        // a name that denotes a type; null: it doesn't
 address_space_code curr_token_address_space();           // as_none: no name of an address space
 bool curr_token_is_type_qualifier();                     // address spaces are some, too
+bool object_qualifier_follows();                         // behind parameters: "const", and Microsoft's "inline"
 bool begins_type(token_kind token);                      // a keyword that is a type or part of one
 bool token_begins_decl_specifiers();                     // a type, a qualifier, inline or kernel
 

@@ -700,6 +700,8 @@ class behind_type {
     }
     switch (token_) {
       case tok_comma:
+        if (place_ == dp_statement) return !is_qualified && declarators_follow();
+        [[fallthrough]];
       case tok_rparen: return !is_qualified && !has_value;
       case tok_semicolon: return !has_value;
       case tok_assign:
@@ -710,6 +712,22 @@ class behind_type {
       case tok_lbracket: return true;
       default: return false;
     }
+  }
+
+  // At the ",": "T(x), *y = 1;" goes on with declarators, "T(x), y++;" doesn't.
+  bool declarators_follow() {
+    while (token_ == tok_comma) {
+      uint32_t open = 0;
+      for (next(); begins_declarator(); next()) open += token_ == tok_lparen;
+      if (token_ != tok_identifier || !skip_declarator(open)) return false;
+      for (; token_ == tok_lparen || token_ == tok_lbracket; next()) cache_token_stream_until_matching_token(read_);
+      if (token_ != tok_assign) continue;
+      stop_token_set end{};
+      end.counts[tok_comma] = end.counts[tok_semicolon] = 1;
+      cache_tokens_with_template_ids(read_, end);
+      token_ = lex.curr_token;
+    }
+    return token_ == tok_semicolon || token_ == tok_attribute || token_ == tok_asm;
   }
 
   const bool named_;

@@ -215,7 +215,7 @@ void check_for_missing_initializer(symbol* s, il_type* type) {
     return diag_at(severity_of_unset_const(type, sev_error), msg_missing_default_constructor_on_const, s->position, s,
                    object);
   if (lacks_constructor(type) && has_lasting_member(object))
-    error_at(msg_var_with_uninitialized_member, s->position, s);
+    soft_error_at(msg_var_with_uninitialized_member, s->position, s);
 }
 
 } // namespace fe

@@ -261,14 +261,16 @@ bool body_follows(symbol_kind kind, uint32_t options) {
 // class-modifiers: ('abstract' | 'sealed')*
 class_modifiers scan_class_modifiers(type_kind kind) {
   class_modifiers result{};
-  while (opt.microsoft_mode && is_cplusplus() && lex.curr_token == tok_identifier) {
+  constexpr uint32_t kFirstWithModifiers = 1400;
+  while (opt.microsoft_mode && opt.microsoft_version >= kFirstWithModifiers && is_cplusplus() &&
+         lex.curr_token == tok_identifier) {
     bool is_abstract = curr_token_is_identifier_named("abstract");
     token_kind next = next_token();
     bool ends_head = next == tok_lbrace || next == tok_colon || next == tok_identifier;
     if ((!is_abstract && !curr_token_is_identifier_named("sealed")) || !ends_head) break;
     bool& given = is_abstract ? result.is_abstract : result.is_sealed;
     if (given) soft_error_here(msg_duplicate_class_modifier);
-    else if (kind == tk_union) error_here(msg_abstract_or_sealed_on_union);
+    else if (kind == tk_union && !result.is_abstract && !result.is_sealed) error_here(msg_abstract_or_sealed_on_union);
     given = true;
     get_token();
   }
@@ -293,6 +295,7 @@ void scan_attributes_of_definition(il_type* type) {
 // typedef struct A T;  struct T;      or, in a class or for enumerations, struct S::T x;
 static bool takes_typedef_for_tag(const symbol& type, bool is_declared_now) {
   const bool is_class = is_class_type(type.type);
+  if (in_cfront_mode()) return is_class;
   if (is_old_gnu_cplusplus()) return is_enum_type(type.type) || (is_class && (is_declared_now || type.is_class_member));
   return opt.microsoft_mode && is_declared_now && (is_class || is_enum_type(type.type));
 }
@@ -334,7 +337,7 @@ bool find_nearer_type(const tag_reference& tag, const symbol* found, symbol*& ne
   const bool is_declared_now = tag.has_body || tag.stands_alone;
   nearest = nullptr;
   if (!is_cplusplus() || (found && tag.name.is_qualified)) return true;
-  if (is_declared_now && (found || !(is_old_gnu_cplusplus() || opt.microsoft_mode))) return true;
+  if (is_declared_now && (found || !(is_old_gnu_cplusplus() || in_cfront_mode() || opt.microsoft_mode))) return true;
   locator type = tag.name;
   if (!type.is_qualified) type.symbol = nullptr;
   nearest = visible_declaration(type, lo_type);
@@ -632,7 +635,7 @@ class enum_scanner {
     ++stop_count(tok_rbrace);
     ++stop_count(tok_comma);
     do {
-      if (lex.curr_token == tok_rbrace && (type_->enumerators || is_cplusplus())) {
+      if (lex.curr_token == tok_rbrace && (type_->enumerators || is_cplusplus() || opt.microsoft_mode)) {
         if (type_->enumerators && !opt.c99_mode && !opt.cplusplus11_mode && opt.source_dialect != dialect_old_c &&
             !has_fixed_kind())
           diag_here(strict_or(sev_remark), msg_nonstd_extra_comma);

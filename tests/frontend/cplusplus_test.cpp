@@ -1363,6 +1363,12 @@ TEST(CPlusPlus, ValuesAndDeclarationsBeginAlike) {
              int (*p)(int (*)(int), int (*)(int *), int (*)(int), int (*)(int *)) = k;
              void f() { S(I(x)); typedef int J; { J(J(J(x))); } int y = S(I(x)).x; x = y; })",
           "", {"--opencl=0", "--c++"}},
+         // Only what goes on with declarators declares something.
+         {R"(template <int, int> struct C { enum { v = 3 }; }; typedef int I;
+             void f(int a) { I(a), a++; I(a), (a + 1); for (I(a), --a; a; I(a), a--); }
+             void g() { I(a), *b = &a, (c), (*d) = b, (e)[3], h(int), i = C<1, 2>::v, j(3);
+                        a = *b + c + *d + e[0] + h(1) + i + j; })",
+          "", {"--opencl=0", "--c++", "--no_warnings"}},
          // The variable of a condition has a "=".
          {R"(int f(int a, int *p) {
                if (bool(a)) a = 1; while (int(*p)) --*p; for (; int(a); ) --a; switch (int(a)) { }
@@ -1382,6 +1388,9 @@ TEST(CPlusPlus, WhatDeclarationsPromise) {
        "2:838w 2:838w 2:838w 4:838w 4:838w",
        {"--opencl=0", "--c++"}},
       {"void f(); void (*p)() throw() = f;", "1:838", {"--opencl=0", "--c++", "--no_g++", "--exceptions"}},
+      // In its own functions' promises, a class is complete.
+      {"struct A { struct B; void f() throw(A, B *); struct B { }; };\nstruct C { struct D; void f(int) throw(D); };",
+       "2:70", {"--opencl=0", "--c++", "--exceptions", "--strict"}},
       // Every program has these; its own operator delete needn't promise that.
       {"void (*p)(void *) throw() = &operator delete, (*q)(void *) throw() = &operator delete[]; void operator delete(void *) { }", "",
        {"--opencl=0", "--c++", "--no_g++", "--exceptions"}},
