@@ -5,13 +5,16 @@
 #include <vector>
 
 #include "frontend/base/settings.h"
+#include "frontend/base/trace.h"
 #include "frontend/classes/object.h"
 #include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/declaration.h"
+#include "frontend/diagnostics/diag_state.h"
 #include "frontend/expressions/extension.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/region.h"
 #include "frontend/il/constant.h"
+#include "frontend/il/display.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/lifetime.h"
@@ -29,12 +32,21 @@
 #include "frontend/types/type_test.h"
 
 namespace fe {
+
+void trace_constant(const il_constant& constant) {
+  if (trace.debug_level < 3) return;
+  db_constant(&constant);
+  fputc('\n', diag.debug_output_file);
+}
+
 namespace {
 
 il_expr_node* finish_full_expression(operand& op) {
   il_expr_node* node = make_node_from_operand(op);
   if (opt.opencl_level) check_opencl_full_expression(node);
-  return is_cplusplus() ? wrap_up_full_expression(node) : node;
+  if (is_cplusplus()) node = wrap_up_full_expression(node);
+  if (trace.debug_level >= 3) db_expression(node);
+  return node;
 }
 
 // An operand that must be known by now.
@@ -43,6 +55,7 @@ void take_constant_value(operand& op, il_constant& constant) {
   if (op.kind != ok_constant && op.kind != ok_error) error_on_operand(msg_expr_not_constant, op);
   if (op.kind == ok_error) set_error_constant(&constant);
   else constant = op.constant;
+  trace_constant(constant);
 }
 
 } // namespace
@@ -51,6 +64,7 @@ void take_constant_value(operand& op, il_constant& constant) {
 
 // constant-expression: assignment-expression
 void scan_integral_constant_expression(il_constant& constant, bool is_case_label) {
+  traced t(3, "scan_integral_constant_expression");
   constexpr uint32_t kFirstStrictGnu = 40000;            // of C++
   const bool is_lenient = opt.gnu_c_mode || opt.microsoft_mode || opt.cplusplus11_mode ||
                           (opt.gnu_cplusplus_mode && opt.gnu_version < kFirstStrictGnu);
@@ -71,6 +85,7 @@ void scan_integral_constant_expression(il_constant& constant, bool is_case_label
 
 // constant-expression: assignment-expression
 void scan_member_constant_expression(il_type*& type, il_constant& constant, il_type** deduced) {
+  traced t(3, "scan_member_constant_expression");
   full_expr_context context(opt.gnu_cplusplus_mode || opt.microsoft_mode ? ek_constant : ek_integral_constant);
   operand op;
   scan_assignment_expr(op);
@@ -81,6 +96,7 @@ void scan_member_constant_expression(il_type*& type, il_constant& constant, il_t
 
 // nonconstant-dimension-expression: expression
 il_expr_node* scan_nonconstant_dimension_expression(il_constant& constant) {
+  traced t(3, "scan_nonconstant_dimension_expression");
   bool constant_needed = exprs.expr_stack_top && in_constant_context();
   expr_context context(constant_needed ? ek_integral_constant : ek_normal);
   context.fold_to_constant = context.array_bound_operand = true;
@@ -97,6 +113,7 @@ il_expr_node* scan_nonconstant_dimension_expression(il_constant& constant) {
     error_in_expr_at(msg_array_size_not_positive, op.start_position);
     set_error_constant(&constant);
   }
+  trace_constant(constant);
   return nullptr;
 }
 
@@ -124,6 +141,7 @@ static void convert_result_of_statements(operand& op) {
 
 // void-expression: expression
 il_expr_node* scan_void_expression(bool in_statement_expression) {
+  traced t(3, "scan_void_expression");
   full_expr_context context(ek_normal);
   operand op;
   scan_expr(op);
@@ -172,6 +190,7 @@ static il_expr_node* finish_condition(il_condition_supplement* declared, il_expr
 
 // condition: condition-declaration | expression
 il_expr_node* scan_boolean_controlling_expression() {
+  traced t(3, "scan_boolean_controlling_expression");
   il_condition_supplement* declared = scan_condition_declaration();
   full_expr_context context(ek_normal);
   operand op;
@@ -183,6 +202,7 @@ il_expr_node* scan_boolean_controlling_expression() {
 
 // integer-condition: condition-declaration | expression
 il_expr_node* scan_integer_expression() {
+  traced t(3, "scan_integer_expression");
   il_condition_supplement* declared = scan_condition_declaration();
   full_expr_context context(ek_normal);
   operand op;
@@ -224,6 +244,7 @@ static bool takes_void_values() {
 
 // return-expression: compound-literal | expression
 returned_value scan_return_expression(il_type*& return_type) {
+  traced t(3, "scan_return_expression");
   full_expr_context context(ek_normal);
   operand op;
   const bool is_deduced = has_kind(return_type, tk_unknown);
@@ -285,6 +306,7 @@ il_expr_node* scan_asm_operand_expression(bool is_written, bool is_read, bool is
 
 // typed-expression: expression
 il_expr_node* scan_typed_expression(il_type* type, precedence level, message_id failure, conversion_occasion occasion) {
+  traced t(3, "scan_typed_expression");
   full_expr_context context(ek_normal);
   operand op;
   scan_expr(op, level);
@@ -294,6 +316,7 @@ il_expr_node* scan_typed_expression(il_type* type, precedence level, message_id 
 
 // lasting-expression: assignment-expression
 il_expr_node* scan_lasting_expression(il_type* type) {
+  traced t(3, "scan_lasting_expression");
   int32_t region;
   switch_to_file_scope_il_region(region);
   const il_scope* outer = std::exchange(exprs.without_locals_of, scopes.curr_function_il_scope);

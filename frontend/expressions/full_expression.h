@@ -11,6 +11,8 @@ void scan_integral_constant_expression(il_constant& constant, bool is_case_label
 // static const int n = 3; `deduced`: "type" has an "auto", which becomes the value's type.
 void scan_member_constant_expression(il_type*& type, il_constant& constant, il_type** deduced = nullptr);
 
+void trace_constant(const il_constant& constant);        // what such an expression is, at level 3
+
 // The bound of an array that need not be constant. Null: it is, and stands in `constant`.
 il_expr_node* scan_nonconstant_dimension_expression(il_constant& constant);
 

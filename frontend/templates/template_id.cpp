@@ -155,6 +155,7 @@ il_constant* scan_constant_argument(il_type* type) {
   switch_to_file_scope_il_region(region);
   il_constant* result = copy_constant(&value);
   switch_to_il_region(region);
+  trace_constant(*result);
   return result;
 }
 
