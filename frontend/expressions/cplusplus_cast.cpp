@@ -260,6 +260,8 @@ bool keeps_type(const cast& c, const operand& op) {
 }
 
 void cast_value(cast c, operand& op) {
+  if (is_array_type(c.type) && c.op == tok_static_cast && opt.microsoft_bugs && f_types_are_compatible(op.type, c.type))
+    return warning_in_expr_at(msg_cast_to_array_ignored, c.type_position);
   if (is_void_type(c.type) && c.op != tok_reinterpret_cast) {
     discard_operand_value(op);
     return op.kind == ok_error ? void() : convert_operand_to_type(op, c.type, false);
