@@ -174,7 +174,7 @@ void read_replacement(const macro_def& def, std::vector<macro_param>& params, it
     if (opt.old_style_preprocessing && (t.kind == tok_string_literal || t.kind == tok_char_constant))
       add_old_style_literal(params, list, t);
     else list.add_text(t.start, t.end - t.start);
-    previous_end = t.end;
+    previous_end = after_paste ? nullptr : t.end;         // x##E+1: 0x1E, then a plus
   }
   if (list.ends_in_paste()) {
     error_at(msg_paste_at_macro_end, position_of(t));

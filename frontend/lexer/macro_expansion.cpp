@@ -43,13 +43,14 @@ size_t text_length(const std::string& text) { return text.size() - 2; }
 
 // Appends a token so that it stays one.
 void append_token(std::string& text, const pp_token& t, const char*& previous_end) {
-  if (!text.empty()) {
+  const bool is_first = text.empty();  // a ## before it can make it longer: 0x1##x with E+1
+  if (!is_first) {
     if (t.blank_before) text += ' ';
     else if (t.start != previous_end && !opt.old_style_preprocessing) append_mark(text, mark_sep);
   }
   if (t.is_inert && !t.is_held) append_mark(text, mark_inert);
   text.append(t.start, t.end);
-  previous_end = t.end;
+  previous_end = is_first ? nullptr : t.end;
 }
 
 void count_text(size_t bytes) {

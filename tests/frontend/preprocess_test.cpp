@@ -45,6 +45,7 @@ TEST_F(Preprocess, Text) {
       {"#define e(f, ...) g(f, ## __VA_ARGS__)\ne(1) e(1,2)", "g(1) g(1,2)\n"},
       {"__COUNTER__ __COUNTER__\n__COUNTER__ __LINE__", "0 1\n2 2\n"},
       {"#define N 2\n#define P(x) _Pragma(#x)\nP(pack(N)) a P(pack(2)) b", "#pragma pack ( 2 )\n a _Pragma(\"pack(2)\") b\n"},
+      {"#define H(x) x##E+1\n#define G(x) 0x1##x\nH(0x1) G(E+1)", "0x1E +1 0x1E +1\n"},
       // The standard's own examples.
       {"#define x 3\n#define f(a) f(x * (a))\n#undef x\n#define x 2\n#define g f\n#define z z[0]\n#define h "
        "g(~\n#define m(a) a(w)\n"
