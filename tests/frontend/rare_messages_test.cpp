@@ -871,7 +871,7 @@ TEST(RareMessages, ChoicesOfOldAndOtherDialects) {
       {"", kFunctions, {"--microsoft"}},
       {"", kConst},
       {"2:311", kConst, {"--cfront_3.0"}},
-      {"", "struct A; typedef A T; void f() { struct T *p; struct T { int i; } t; (p = &t)->i = 1; }", {"--microsoft"}},
+      {"", "struct A; typedef A T; void f() { struct T *p; struct T { int i; } t; p = &t; p->i = 1; }", {"--microsoft"}},
       {"1:1224w", "struct A { union { int i; }; union { char i; }; }; int n[sizeof(((A *)0)->i) == 4 ? 1 : -1];", {"--microsoft"}},
       {"", "namespace N { void f(int); } template<class T> void g(T t) { f(t); } using namespace N; void h() { g(1); }"},
   });
