@@ -182,6 +182,11 @@ void db_symbol(const symbol* s, const char* label, int indent) {
     case sk_field: return add_field(line, s);
     case sk_routine: case sk_member_function: return add_routine(line, s);
     case sk_projection: return add_projection(line, s);
+    case sk_class_template: case sk_function_template:
+      if (!s->template_supplement) return;               // not yet
+      line.add("template parameters =");
+      for (const char* name : template_parameter_names(s)) line.add(name);
+      return;
     case sk_overloaded_function:
       line.add(s->overloads ? "func symbols =" : "func symbols = <null>");
       for (const symbol* f = s->overloads; f; f = f->next_in_scope) {

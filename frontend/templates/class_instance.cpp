@@ -39,6 +39,13 @@ template_instance* instance_named(const symbol* s) {
   return s && is_type_name_kind(s->kind) && is_class_type(s->type) ? instance_of(skip_typerefs(s->type)) : nullptr;
 }
 
+std::vector<const char*> template_parameter_names(const symbol* of) {
+  std::vector<const char*> names;
+  for (const template_param& param : of->template_supplement->params)
+    names.push_back(param.name.header ? param.name.header->name : "<unnamed>");
+  return names;
+}
+
 std::vector<const symbol*> defined_instances(const symbol* of) {
   const auto is_defined = [](const symbol* s) {
     if (s->kind == sk_routine || s->kind == sk_member_function) return bool(s->routine->is_defined);
