@@ -346,6 +346,7 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   if (is_interface_function) make_pure(in, routine);
   state.is_new_entity = true;
   attach_decl_attributes(state);
+  if (!name.is_error) check_type_for_deprecated_use(routine->type, name.position);
   if (state.asm_name) apply_gnu_routine_asm_name(routine, state, false);
   take_dll_interface(*routine, *in.class_type, state, name);
   set_default_visibility(routine->visibility, true);

@@ -197,6 +197,8 @@ void scan_alignof_operator(operand& op, uint32_t) {
   read_for_value value;
   source_position at = lex.curr_token_position;
   get_token();
+  if (opt.microsoft_mode && lex.curr_token != tok_lparen)
+    diag_in_expr_at(sev_soft_error, msg_exp_lparen, lex.curr_token_position);
   sized_operand sized;
   scan_sized_operand(sized);
   if (is_error_type(sized.type) || is_beyond_judgement(sized.type)) {

@@ -1081,9 +1081,9 @@ TEST(RareMessages, ConstantsAndCastsByDialect) {
        "void (*f())() throw(int); void g(void (*)() throw(int)); void (*(*p)())() throw(int) = f;\n"
        "void (*(*q)())() throw() = f;\nvoid (*r)(void (*)() throw()) = g;",
        {"--exceptions"}},
-      {"2:1218w 3:1218w 4:1218w",
+      {"2:1218w 3:1218w 4:1218w 5:1218w",
        "struct __attribute__((deprecated)) S { struct T { }; }; template<class T> struct A { };\nS *f(S *, S *);\nA<S> a;\n"
-       "S::T t;"},
+       "S::T t;\nstruct B { S f(); };"},
       {"1:314 1:314 1:754 1:406",
        "int f(int); char f(int); struct S { int g(); char g(); void h(); static void h(); void i(); void i(); };"},
   });
@@ -1221,6 +1221,7 @@ TEST(RareMessages, UsesOfNames) {
        "void f(S *s) {\n delete s; }"},
       {"1:1793", "struct A { A(int = 1) = delete; }; A a;", {"--c++11"}},
       {"", "int *__ptr64 const p = 0; int *const __ptr64 volatile q = 0;", {"--microsoft"}},
+      {"1:125", "int a = __alignof(a), b = __alignof a;", {"--microsoft"}},
   });
   // Neither may a loop, with braces or without, but for what it declares itself.
   check_programs({{"3:552w", "int f(int n) { int a; while (n--) if (n < 4) n = a; else a = 3; return n; }\n"
