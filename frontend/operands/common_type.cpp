@@ -194,7 +194,8 @@ il_type* pointer_common_type(operand& a, operand& b, const source_position& at) 
   const bool leads_to_void = pa && pb && (is_void_type(pa) || is_void_type(pb));
   const bool is_same_thing =
       pa && pb && !leads_to_void && f_types_are_compatible(pa, pb, cf_accept_error | cf_ignore_qualifiers);
-  if ((leads_to_void || is_same_thing) && address_space_converts(pa, pb)) {
+  type_qualifier_set both;
+  if ((leads_to_void || is_same_thing) && merge_pointee_qualifiers(pa, pb, both)) {
     result = {};
   } else if (il_type* type = is_cplusplus() && pa && pb ? common_type_by_conversion(a, b, at) : nullptr) {
     return type;
@@ -207,9 +208,10 @@ il_type* pointer_common_type(operand& a, operand& b, const source_position& at) 
     diag_in_expr_at(diag.strict_mode_severity, msg_operand_types_incompatible, at, a.type, b.type);
   if (!pa || !pb) return to.type;
   il_type* pointee = is_void_type(pb) ? pb : is_same_thing ? composite_type(pa, pb) : pa;
-  type_qualifier_set both = own_qualifiers(pa) | own_qualifiers(pb);
+  merge_pointee_qualifiers(pa, pb, both);
   if (own_qualifiers(pointee) == both && (pointee == pa || pointee == pb)) return pointee == pa ? a.type : b.type;
-  return make_pointer_type(make_qualified_type(pointee, both & ~tq_address_space));
+  if (own_qualifiers(pointee) & ~both) pointee = remove_address_space_qualifier(pointee);     // the other is anywhere
+  return make_pointer_type(make_qualified_type(pointee, both));
 }
 
 // --- Vectors ---

@@ -231,7 +231,10 @@ TEST(ClassRules, Refused) {
           "1:174w 2:174w 2:174w 3:174w 3:174w 4:174w", {"--c++"}},
          {"struct B { int b; }; struct D : B { }; void f(global int *g, local int *l, int n, global D *d, local B *b) {\n"
           "l = n ? g : l; n = g == l;\nn = g - l;\nb = n ? d : b; n = d == b; }",
-          "2:42 2:42 3:42 4:42 4:42", {"--c++"}}});
+          "2:42 2:42 3:42 4:42 4:42", {"--c++"}},
+         {"void f(global int *g, int *p, int n, const global int *c) { const int *r = n ? p : c;\ng = n ? g : p;\n"
+          "g = n ? p : g; n = p - g; }",
+          "2:516 3:516 1:180w", {"--opencl=2.0"}}});
 }
 
 } // namespace
