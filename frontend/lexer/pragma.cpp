@@ -293,18 +293,18 @@ bool scan_pragma_operator(bool has_tokens) {
     error_at(m, position_of(t));
     return true;
   };
-  next_raw_token(t);
+  next_pp_token(t);
   if (t.kind != tok_lparen) return fail(msg_exp_lparen);
   std::string text;
   if (has_tokens) {
     text = text_in_brackets(t);
     if (t.kind != tok_rparen) return fail(msg_exp_rparen);
   } else {
-    next_raw_token(t);
+    next_pp_token(t);                  // a macro can make it: _Pragma(TEXT(unroll 4))
     if (t.kind != tok_string_literal) return fail(msg_exp_string_literal);
     for (const char* p = strchr(t.start, '"') + 1; p < t.end - 1; ++p)
       text += *p == '\\' && (p[1] == '"' || p[1] == '\\') ? *++p : *p;
-    next_raw_token(t);
+    next_pp_token(t);
     if (t.kind != tok_rparen) {
       if (t.kind != tok_end_of_source) scan.cursor = t.start;            // it belongs to the program
       return fail(msg_exp_rparen);

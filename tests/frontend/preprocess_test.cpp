@@ -204,8 +204,10 @@ TEST_F(Preprocess, NamesInFrontOfLiteralsAreNoPrefixes) {
 
 TEST_F(Preprocess, PragmasExpandMacrosInBothForms) {
   Outcome outcome =
-      run("#define N 4\n_Pragma(\"pack(N)\")\n#pragma pack(show)\n#pragma pack(push, N)\n", {"--opencl=1.2"});
+      run("#define N 4\n#define S(x) #x\n#define P(x) _Pragma(S(x))\n_Pragma(\"pack(N)\")\n#pragma pack(show)\n"
+          "P(pack(2))\n#pragma pack(show)\n#pragma pack(push, N)\n", {"--opencl=1.2"});
   EXPECT_NE(outcome.messages.find("current value of pragma pack is 4"), std::string::npos) << outcome.messages;
+  EXPECT_NE(outcome.messages.find("current value of pragma pack is 2"), std::string::npos) << outcome.messages;
   EXPECT_EQ(outcome.code, 0);
 }
 
