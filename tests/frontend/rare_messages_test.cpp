@@ -1133,6 +1133,8 @@ TEST(RareMessages, ConstantsAndCastsByDialect) {
        {"--c++", "--c++11", "--no_g++"}},
       {"1:237w", "struct S { int a, b; }; f(i) int i; { return i->b; }", {"--old_c"}},
       {"2:69w", "f(l) long l; { switch (l) {\ncase 0x100000000L: return 2; } return 0; }", {"--old_c", "--march=x86-64"}},
+      {"2:194w", "typedef const int T; int f(const int c) { return (T)1.5 + (__typeof__(c))2.5; }\n"
+                 "int g() { return (const int)2.5; }"},
   }, {"--opencl=0"});
   check_programs({{"1:1035", "void f(half *p, private int *q) { *q = __generic(*p,,, 1, 2, 3); }"}}, {"--opencl=1.2"});
   check_programs({{"2:2341", "int f(int); int g(int a) { return (*f)(a) + (**f)(a); }\n"
