@@ -256,10 +256,6 @@ int narrow_bytes(uint32_t code, const pp_token& t, char bytes[4]) {
   return 1;
 }
 
-il_type* element_type_of(char_kind kind) {
-  return kind == chk_wide ? wchar_t_type() : kind == chk_char16 ? char16_t_type() : char32_t_type();
-}
-
 } // namespace
 
 token_kind make_number_constant(pp_token& t, bool in_if_expression, il_constant& constant) {
@@ -388,7 +384,7 @@ void convert_character_constant(const pp_token& t, il_constant& constant) {
                         : reader.kind == chk_char16 ? target.char16_t_int_kind
                                                     : target.char32_t_int_kind;
     set_integer_constant(&constant, value, kind);
-    constant.type = element_type_of(reader.kind);
+    constant.type = character_type(reader.kind);
   }
   constant.char_kind = reader.kind;
 }

@@ -1164,6 +1164,8 @@ TEST(CPlusPlus, OptionsOfTheLanguage) {
       {"namespace std { struct type_info { int i; }; }\nint i = typeid(int).i;\n#include <cstdarg>\nstd::va_list l;", "",
        with({"--ignore_std", "--rtti", "--no_g++"})},
       {"std::nullptr_t p;", "", with({"--ignore_std", "--microsoft"})},
+      {"typedef unsigned short wchar_t; char (&f(wchar_t))[1]; char (&f(int))[2]; int x[sizeof f(L'a') == 1 ? 1 : -1];",
+       "", with({"--no_wchar_t_keyword"})},
       {temporary, "1:464", cplusplus}, {temporary, "1:464w", with({"--nonconst_ref_anachronism"})},
       {literal, "", cplusplus}, {literal, "1:94", with({"--no_const_string_literals"})},
       {overload, "1:20 1:150", cplusplus}, {overload, "1:365w", with({"--anachronisms"})},
