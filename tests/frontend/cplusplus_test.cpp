@@ -1365,6 +1365,12 @@ TEST(CPlusPlus, ValuesAndDeclarationsBeginAlike) {
              int (*p)(int (*)(int), int (*)(int *), int (*)(int), int (*)(int *)) = k;
              void f() { S(I(x)); typedef int J; { J(J(J(x))); } int y = S(I(x)).x; x = y; })",
           "", {"--opencl=0", "--c++"}},
+         {R"(struct S { S(int); int m(); S operator()(int); }; template <class> struct J { }; J<int(int(*)())> j; int g;
+             void f(int i) { S a(int(int(i)) + 1), b(S(S(i)).m()), c(S(i)(3)), d(int(int(i))); d(0); a(b.m() + c.m());
+                             i = sizeof(int(int()) + 1); }
+             template <class T> void t(T i) { decltype(i)(3); decltype(i)(k) = 1; S a(decltype(i)(3)); a(k).m(); }
+             void h() { decltype(g)(3) + 1; int k = (decltype(g)(3)) + sizeof(decltype(g)(3)); if (decltype(g)(k)) t(k); })",
+          "", {"--opencl=0", "--c++", "--c++11", "--no_warnings"}},
          // Only what goes on with declarators declares something.
          {R"(template <int, int> struct C { enum { v = 3 }; }; typedef int I;
              void f(int a) { I(a), a++; I(a), (a + 1); for (I(a), --a; a; I(a), a--); }
