@@ -842,6 +842,7 @@ void declarations_to_end(void (*at_each)()) {
     if (is_cplusplus()) make_implicit_bodies();
     if (lex.curr_token_sequence_number == first) get_token();          // whatever it is, it was reported
   }
+  if (at_each) at_each();              // the end is one, too
 }
 
 // translation-unit: declarations-to-end

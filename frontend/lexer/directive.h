@@ -42,7 +42,7 @@ struct directive_state {               // of a translation unit
   // For precompiled headers (pch/). While there is a recorder, directives aren't run: it gets their kinds, and reads
   // the rest of their lines.
   void (*recorder)(directive_kind kind, const source_position& at) = nullptr;
-  void (*before_line)() = nullptr;     // of the source or a header
+  void (*before_line)() = nullptr;     // of the source or a header, or its end
   bool cannot_create_pch_file = false; // something was read that the next run would read otherwise
 };
 extern thread_local directive_state& directives;

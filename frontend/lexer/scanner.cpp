@@ -316,13 +316,13 @@ bool next_line() {
   end_output_line();
   if (scan.token_seen_on_line) note_text_outside_directives();
   for (;;) {
+    if (directives.before_line) directives.before_line();
     input_stack_entry& file = input_stack.top();
     const char* end = file.text->end();
     if (file.next_line == end) {
       if (file.ends_source || !pop_input_stack()) return false;
       continue;
     }
-    if (directives.before_line) directives.before_line();
     const char* start = file.next_line;
     auto* newline = static_cast<const char*>(memchr(start, '\n', end - start));
     lex.curr_seq_number = ++scan.seq_number_last_read;

@@ -115,6 +115,11 @@ void cut_at_header_stop() {
   pch.source_events.resize(stop);
 }
 
+// The source's end has the number of the last line, and no column.
+source_position place_of_token(token_kind kind, const source_position& at) {
+  return kind == tok_end_of_source ? source_position{scan.seq_number_last_read, 0} : at;
+}
+
 // Reads the directives before the first token without running them, and goes back to the start.
 void prescan() {
   const input_stack_entry file = input_stack.top();
@@ -138,7 +143,7 @@ void prescan() {
   directives.recorder = nullptr;
   diag.trial_has_failed = nullptr;
   hold_output(held);
-  pch.first_token = t.kind == tok_end_of_source ? null_source_position : position_of(t);
+  pch.first_token = place_of_token(t.kind, position_of(t));
   if (input_stack.files.empty()) input_stack.files.push_back(file);
   input_stack.top() = file;
   scan = before;
@@ -604,8 +609,9 @@ void continue_precompiled_header() {
     pch.declarations_seen = true;
     return;
   }
-  const source_position &at = lex.curr_token_position, &first = pch.first_token;
-  const bool is_first_token = at.column == first.column && source_file_for_seq(at.seq, true).line == first.seq;
+  const source_position at = place_of_token(lex.curr_token, lex.curr_token_position), &first = pch.first_token;
+  const bool is_first_token =
+      at.column == first.column && (!at.column || source_file_for_seq(at.seq, true).line == first.seq);
   generate_precompiled_header(is_first_token && !pch.changes_behind_header_stop,
                               at.seq - (first.seq - pch.source_events.back().lines));
 }
