@@ -376,7 +376,7 @@ class name_reader {
       return;
     }
     const bool is_behind_object = object_ && !name_.is_qualified;
-    symbol* s = find(component, expected_ == nt_namespace ? lo_namespace : lo_qualifier);
+    symbol* s = find_scope(component);
     if (s && component.symbol->is_ambiguous) {
       error_here(msg_ambiguous_name, component.symbol);
       name_.is_qualified = name_.is_error = true;
@@ -395,6 +395,19 @@ class name_reader {
   static bool names_base(const symbol* s) {
     const il_type* base = s->kind == sk_projection && !s->is_using_decl ? s->projection->base->type : nullptr;
     return base && base->symbol && base->symbol->header == s->header;
+  }
+
+  // namespace N { int n; }  void f() { typedef int N; N::n = 1; }     GNU's and Microsoft's compilers pass over that type.
+  symbol* find_scope(locator& component) const {
+    if (expected_ == nt_namespace) return find(component, lo_namespace);
+    locator further = component;
+    symbol* s = find(component, lo_qualifier);
+    const bool is_passed_over = (opt.gnu_cplusplus_mode && opt.gnu_version >= 30400) || opt.microsoft_mode;
+    if (!s || !is_passed_over || !is_type_name_kind(s->kind) || !is_arithmetic_type(s->type) || is_bound_parameter(component.symbol) ||
+        (is_enum_type(s->type) && (opt.cplusplus11_mode || opt.microsoft_mode)) || follows_colons(tok_tilde))
+      return s;
+    symbol* scope = find(further, lo_qualifier | lo_scope);
+    return scope ? component = further, scope : s;
   }
 
   symbol* find(locator& component, uint32_t options) const {

@@ -13,7 +13,8 @@ enum lookup_option : uint32_t {
   lo_no_fallback = 0x8,                // not what a closed block declared extern
   lo_no_member = 0x10,                 // nothing that a class declares
   lo_namespace = 0x20,                 // namespaces alone
-  lo_invisible = 0x40                  // invisible symbols too; no fallback either
+  lo_invisible = 0x40,                 // invisible symbols too; no fallback either
+  lo_scope = 0x80                      // classes and namespaces alone
 };
 
 // Null: not declared. The result is also in name.symbol, and a symbol already there is taken as found.

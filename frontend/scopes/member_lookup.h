@@ -10,6 +10,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/types/base_classes.h"
+#include "frontend/types/type_test.h"
 
 namespace fe {
 
@@ -28,9 +29,11 @@ struct lookup_state {
       : options(options), name_space(options & lo_tag && !is_cplusplus() ? kTags : kOrdinary) {}
 
   bool accepts(const symbol* s) const {
-    if (options & (lo_tag | lo_type | lo_qualifier | lo_no_member | lo_namespace)) {
+    if (options & (lo_tag | lo_type | lo_qualifier | lo_no_member | lo_namespace | lo_scope)) {
       if (options & lo_no_member && s->is_class_member) return false;
-      const symbol_kind kind = underlying_symbol(const_cast<symbol*>(s))->kind;
+      const symbol* named = underlying_symbol(const_cast<symbol*>(s));
+      const symbol_kind kind = named->kind;
+      if (options & lo_scope && kind != sk_namespace && !(is_type_name_kind(kind) && is_class_type(named->type))) return false;
       if (options & lo_namespace && kind != sk_namespace) return false;
       if (options & lo_tag && !is_tag_kind(kind) && !names_own_class(s) && !names_unknown_type(s)) return false;
       const bool is_type = is_type_name_kind(kind) || kind == sk_class_template;

@@ -848,6 +848,7 @@ TEST(RareMessages, ChoicesOfOldAndOtherDialects) {
              *kObject = "struct A { operator int &(); }; A g(); void f() { int &r = g(); }",
              *kFunctions = "struct A { operator char *(); operator double(); }; void f(char *); void f(float); "
                            "void g(A a) { f(a); }",
+             *kHidden = "namespace N { int n; } int f() { typedef int N; return N::n; }",
              *kConst = "struct B { void f(); void f() const; }; struct D : B { }; void f(const B *); void f(B *);\n"
                        "void g(D *d) { d->f(); f(d); }";
   check_programs({
@@ -871,6 +872,8 @@ TEST(RareMessages, ChoicesOfOldAndOtherDialects) {
       {"", kFunctions, {"--microsoft"}},
       {"", kConst},
       {"2:311", kConst, {"--cfront_3.0"}},
+      {"", kHidden},
+      {"1:279", kHidden, {"--no_g++"}},
       {"", "struct A; typedef A T; void f() { struct T *p; struct T { int i; } t; p = &t; p->i = 1; }", {"--microsoft"}},
       {"1:1224w", "struct A { union { int i; }; union { char i; }; }; int n[sizeof(((A *)0)->i) == 4 ? 1 : -1];", {"--microsoft"}},
       {"", "namespace N { void f(int); } template<class T> void g(T t) { f(t); } using namespace N; void h() { g(1); }"},
