@@ -379,14 +379,25 @@ bool is_in_closure_for_end() {
 
 bool is_in_closure() { return closure_of_open_function(); }
 
+// That of the function around a closure, and around those that it stands in; null: it has none.
+static const il_variable* this_around(const open_closure* c) {
+  while (c->closure_around()) c = c->closure_around();
+  return c->around ? c->around->this_variable : nullptr;
+}
+
+bool lacks_captured_this() {
+  const open_closure* c = closure_of_open_function();
+  if (!c || !this_around(c)) return false;
+  while (c && c->keeps_all && !c->find(nullptr)) c = c->closure_around();
+  return c && !c->find(nullptr);
+}
+
 bool make_captured_this(operand& op) {
   open_closure* c = closure_of_open_function();
-  const open_closure* outermost = c;
-  while (outermost->closure_around()) outermost = outermost->closure_around();
-  if (!outermost->around || !outermost->around->this_variable) return false;
+  if (!this_around(c)) return false;
   if (in_expression_of(ek_unevaluated)) {                // sizeof(*this) keeps nothing
     il_constant any{};
-    make_zero_constant_of_type(rvalue_type_of(outermost->around->this_variable->type), &any);
+    make_zero_constant_of_type(rvalue_type_of(this_around(c)->type), &any);
     return make_operand_from_constant(&any, op), true;
   }
   il_field* field = capture_of(*c, nullptr, lex.curr_token_position);

@@ -103,14 +103,16 @@ static void make_member_operand(symbol* named, const source_range& range, bool i
     check_member_access(named, nullptr, range.start);
     return make_routine_operand(member, range, reference_symbol_in_expr(member, range.start), op);
   }
+  const bool is_set = member->kind == sk_overloaded_function || member->kind == sk_function_template;
+  if (is_set && !in_expression_of(ek_unevaluated) && lacks_captured_this())
+    return make_indefinite_function_operand(named, nullptr, op);           // a static one may be meant
   bool has_object = make_this_operand(op);
   if (has_object && op.kind == ok_error) return;
   const il_type* own = has_object ? skip_typerefs(skip_typerefs(op.type)->pointed_type) : nullptr;
   bool is_unrelated = !has_object || (own != named->parent_class && !find_base_class(own, named->parent_class));
   const bool may_be_related = is_unrelated && own && own->symbol->class_supplement->has_unknown_base;
-  if (is_unrelated && (member->kind == sk_overloaded_function || member->kind == sk_function_template))
-    return may_be_related ? init_error_operand(op)
-                          : make_indefinite_function_operand(named, nullptr, op);       // a static one may be meant
+  if (is_unrelated && is_set)
+    return may_be_related ? init_error_operand(op) : make_indefinite_function_operand(named, nullptr, op);
   const bool is_unevaluated = in_expression_of(ek_unevaluated);
   if (is_unrelated && member->kind == sk_field && (is_unevaluated || exprs.expr_stack_top->member_refs_allowed)) {
     if (is_unevaluated && !opt.decltype_enabled && (opt.gnu_cplusplus_mode || opt.microsoft_mode || opt.strict_mode))

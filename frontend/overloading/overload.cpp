@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "frontend/classes/closure.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/entity.h"
@@ -27,7 +28,17 @@
 
 namespace fe {
 
-static int compare_added_qualifiers(const arg_match& a, const arg_match& b);
+bool is_copied_by_microsoft(const symbol* function, const symbol* instance) {
+  type_qualifier_set qualifiers = 0;
+  if (!opt.microsoft_bugs || !function || function->kind != sk_member_function ||
+      !is_copy_constructor(function->routine, function->parent_class, &qualifiers, true, false))
+    return false;
+  const il_param_type* first = skip_typerefs(instance->routine->type)->routine_supplement->param_types;
+  const bool takes_object = first && is_lvalue_reference_type(first->type);
+  return opt.microsoft_version != 1200 || bool(qualifiers & tq_const) == takes_object;
+}
+
+int compare_levels(const arg_match& a, const arg_match& b) { return (a.level < b.level) - (a.level > b.level); }
 
 bool takes_as_many(const il_routine_type_supplement& function, const arg_operand_list& arguments) {
   const il_param_type* param = function.param_types;
@@ -154,21 +165,14 @@ void add_conversions_to_functions(const call_arguments& arguments, std::vector<c
   for (const il_routine* conversion : conversion_functions(arguments.object_type)) try_one(conversion);
 }
 
-// struct S { S(const S &); template<class T> S(T &); }; In Microsoft's dialect the first one copies also what isn't const.
 bool is_copied_by_microsoft(const candidate_function& a, const candidate_function& b) {
-  if (!opt.microsoft_bugs || !a.made_from == !b.made_from) return false;
-  const candidate_function &made = a.made_from ? a : b, &other = a.made_from ? b : a;
-  type_qualifier_set qualifiers = 0;
-  if (!other.function || other.function->kind != sk_member_function ||
-      !is_copy_constructor(other.function->routine, other.function->parent_class, &qualifiers, true, false))
-    return false;
-  const il_param_type* first = skip_typerefs(made.function->routine->type)->routine_supplement->param_types;
-  return opt.microsoft_version != 1200 || bool(qualifiers & tq_const) == (first && is_lvalue_reference_type(first->type));
+  if (!a.made_from == !b.made_from) return false;
+  return a.made_from ? is_copied_by_microsoft(b.function, a.function) : is_copied_by_microsoft(a.function, b.function);
 }
 
 // operator() takes the object itself, a function whose address it converts to doesn't.
 int compare_on_argument(const candidate_function& a, const candidate_function& b, size_t i) {
-  if (is_copied_by_microsoft(a, b)) return (a.matches[i].level < b.matches[i].level) - (a.matches[i].level > b.matches[i].level);
+  if (is_copied_by_microsoft(a, b)) return compare_levels(a.matches[i], b.matches[i]);
   return !i && !a.conversion != !b.conversion ? !a.conversion - !b.conversion
                                               : compare_arg_matches(a.matches[i], b.matches[i]);
 }
@@ -503,7 +507,7 @@ static int compare_pointers(il_type* a, il_type* b) {
   return a_to_b - b_to_a;
 }
 
-static int compare_added_qualifiers(const arg_match& a, const arg_match& b) {
+int compare_added_qualifiers(const arg_match& a, const arg_match& b) {
   if (!a.param_type || !b.param_type) return 0;
   const bool a_adds = a.conversion.standard.adds_qualifiers, b_adds = b.conversion.standard.adds_qualifiers;
   if (in_cfront_mode()) {
@@ -666,8 +670,10 @@ static const candidate_function* select_function(symbol* set, const call_argumen
   if (!best) trace_overload("Leaving select_overloaded_function, function_symbol = NULL");
   else if (best->function) trace_overload("select_overloaded_function: selected %nfd", best->function);
   else trace_overload("select_overloaded_function: selected surrogate %nfd", best->conversion);
-  if (best && best->function && !arguments.object_type && needs_object(*best->function->routine))
-    return error_at(msg_member_without_object, position), nullptr;
+  if (best && best->function && !arguments.object_type && needs_object(*best->function->routine)) {
+    error_at(lacks_captured_this() ? msg_this_not_in_capture_list : msg_member_without_object, position);
+    return nullptr;
+  }
   if (best) return best;
   for (const arg_operand* entry = arguments.list.first; entry; entry = entry->next)
     if (entry->operand.kind == ok_error) error_involved = true;

@@ -49,6 +49,13 @@ void determine_arg_match_level(const operand& argument, il_type* param_type, arg
                                conversion_occasion occasion = co_initialization);
 int compare_arg_matches(const arg_match& a, const arg_match& b); // 1: a is better, -1: b is, 0: neither
 
+// struct S { S(const S &); template<class T> S(T &); }; In Microsoft's dialect the first one copies also what isn't
+// const: of it and a template's instance, the levels alone tell which one is better.
+bool is_copied_by_microsoft(const symbol* function, const symbol* instance);
+int compare_levels(const arg_match& a, const arg_match& b);
+// Which parameter promises less about its argument? With --late_tiebreaker that counts when all else is equal.
+int compare_added_qualifiers(const arg_match& a, const arg_match& b);
+
 // What a call is made of, beside the functions.
 struct call_arguments {
   il_type* object_type;                // of the object whose member is called; null: none

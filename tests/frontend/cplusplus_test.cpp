@@ -983,6 +983,9 @@ TEST(CPlusPlus, Closures) {
        "}(1); }",
        "1:1735 2:177w 2:1742w"},
       {"void f() {\n[=] { [this] { }; }; }", "2:261"},
+      // A function that no object is needed for may share its name with others.
+      {"struct S { static int f(int); int f(char); int g() { return [] { return f(1); }(); }\n"
+       "int h() { return [] { return f('a'); }(); } };", "2:1741"},
       {R"(struct S { int x; union { int y; }; void f() { [&, this] { x = y = 1; }(); [=] { y = 2; }(); }
             void g() { [=, this] { x = 1; }(); } };
           void h() { union { int a; float b; }; a = 1; [=] { return sizeof a; }();
@@ -1032,6 +1035,9 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
           int h() { p()->n = 3; int (*q)() = g().f; return g().n + p()->f() + ((int (*)(long))over)(1u); }
           struct T { static int a(int x = b()), b(int y = 2), c(int z = d()), d(int w = c()); };)", "3:1010"},
       {R"(struct A { A(int); }; struct B { B(A); operator A(); }; void f(bool k, A a, B b) { k ? a : b; })", "1:982"},
+      // The last one is better than the first, but not than the second.
+      {R"(struct A { }; struct B : A { }; struct O { }; struct D : B, O { }; struct X { X(B *); X(O *); X(A *); };
+          void f(D *d) { X x = d; })", "2:419"},
       {"struct A { operator int(); operator char *(); }; struct B { operator int(); operator char *(); };\n"
        "void f(bool k, A a, B b) { k ? a : b; }\nvoid g(int), g(char); void *p = (void *)g;", "2:353 3:452"},
       {"struct S { int x : 3; }; void f(const int &), g(const volatile int &); void h(S s) { f(s.x);\ng(s.x); }", "2:141"},
@@ -1146,6 +1152,8 @@ TEST(CPlusPlus, OptionsOfTheLanguage) {
              literal[] = "short f(const char *); char f(char *); int x[sizeof f(\"a\") == 2 ? 1 : -1];",
              base[] = "struct A { int i; }; struct B : A { int operator=(const A &); }; int f(B a, B b) { return a = b; }",
              moving[] = "struct M { M &operator=(M &&); }; void f(M &a, const M &b) { a = b; }",
+             copying[] = "struct S { S(S &); S(const S &); }; void f(S &s) { S a = s; }",
+             copied_by_template[] = "struct S { S(const S &); template <class T> S(T &x) { x.y; } }; void f(S &s) { S a = s; }",
              overload[] = "overload f; void f(int); int g(int);", block[] = "namespace N { struct A {}; void f(A); }\n"
                       "void g(N::A a) { void f(int); f(a); }";
   const std::vector<const char*> cplusplus = {"--opencl=0", "--c++"};
@@ -1155,7 +1163,8 @@ TEST(CPlusPlus, OptionsOfTheLanguage) {
     return options;
   };
   check({
-      {late, "1:311", cplusplus}, {late, "", with({"--late_tiebreaker"})},
+      {late, "1:311", cplusplus}, {late, "", with({"--late_tiebreaker"})}, {copying, "", with({"--late_tiebreaker"})},
+      {copied_by_template, "1:135", cplusplus}, {copied_by_template, "", with({"--microsoft_bugs", "--microsoft_version=1400"})},
       {subscript, "1:353", cplusplus}, {subscript, "", with({"--special_subscript_cost"})},
       {subscript, "", {"--opencl=0", "--cfront_3.0"}}, {dropped, "", {"--opencl=0", "--cfront_3.0"}},
       {copied, "1:311", {"--opencl=0", "--cfront_3.0"}}, {copied, "", {"--opencl=0", "--cfront_2.1"}},
