@@ -210,7 +210,8 @@ bool check_shufflevector_arguments(const symbol* overloads, const arg_operand_li
     if (argument.kind == ok_error) return false;
     if (index >= 2 && index == width + 2) return fail(msg_zor_builtin_shufflevector_bad_num_arg, argument.start_position);
     il_constant number{};
-    bool fits = operand_constant_value(argument, number) && number.kind == ck_integer;
+    bool fits = operand_constant_value(argument, number) && number.kind == ck_integer &&
+                (number.integer_value == -1 || uint64_t(number.integer_value) < 2 * width);        // -1: any value
     if (index < 2) {
       il_type* type = skip_typerefs(argument.type);
       fits = type->kind == tk_vector &&

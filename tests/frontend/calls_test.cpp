@@ -105,7 +105,8 @@ TEST(Calls, OfBuiltinFunctionsThatDoNotFit) {
        {"-Dcl_zor_region_address_space=1", "--no_overload_builtin"}},
       {"kernel void k(global int4 *p) {\n int4 v = p[0];\n v = __builtin_shufflevector(v, v, 0, 5, 2, 7);\n"
        " v = __builtin_shufflevector(v, v, 0, 5);\n v = __builtin_shufflevector(v, (float4)(1), 0, 5, 2, 7);\n"
-       " v = __builtin_shufflevector(v, v, 0, 5, 2, v.x);\n p[0] = v;\n}", "4:2320 5:2319 6:2319", {"--msse2"}},
+       " v = __builtin_shufflevector(v, v, 0, 5, 2, v.x);\n p[0] = v;\n v = __builtin_shufflevector(v, v, -1, 0, 0, 8);\n"
+       " v = __builtin_shufflevector(v, v, -1, 0, 0, 7);\n}", "4:2320 5:2319 6:2319 8:2319", {"--msse2"}},
       {"kernel void k(global int4 *p) {\n const int c = 1;\n int d = 1;\n __builtin_prefetch(0, c - 1, c);\n"
        " __builtin_prefetch(0, d);\n *p = __builtin_shufflevector(*p, *p, c, c + 1, 2, 7);\n}", "5:160", {"--c++", "--msse2"}},
       {"kernel void k(global int *p) {\n p[0] = __builtin_popcountl(p[1]);\n p[1] = __builtin_popcounts(p[1]);\n}",
