@@ -323,7 +323,8 @@ template_symbol_supplement* outermost_template(const declared_name& name, const 
     else return nullptr;
     if (!s) return nullptr;
     s = underlying_symbol(s);
-    if (names_own_class(s) && part.args) s = skip_typerefs(s->type)->symbol->class_supplement->instance->of->symbol;
+    if (names_own_class(s) && part.args && skip_typerefs(s->type)->is_template_instance)
+      s = skip_typerefs(s->type)->symbol->class_supplement->instance->of->symbol;
     if (s->kind != sk_class_template || !part.args) continue;
     const symbol* named = scan_qualifier(s, params, tokens, part.args);
     const template_instance* instance = named_instance(named);

@@ -1359,6 +1359,16 @@ TEST(CPlusPlus, Allocation) {
           "3:268 3:268 4:268 5:337", {"--opencl=0", "--c++"}}});
 }
 
+// A function or variable may have the name of a class, which hides it; the class itself knows its own.
+TEST(CPlusPlus, ClassesThatSomethingHidesKnowTheirNames) {
+  check({{R"(int stat(const char *, struct stat *); struct stat { stat *next; int n; stat() : next(0) { } };
+             int f() { struct stat s; return stat("a", &s) + s.next->n; }
+             int S; struct S { struct S *m; S *n; int a; struct I { S *n; int f(S *s); };
+                               template <class T> S *u(T t) { S s; return &s; } };
+             int S::I::f(S *s) { return s == n; } struct D : S { S *q; void f() { S::a = 1; q = this; } };)",
+          "", {"--opencl=0", "--c++"}}});
+}
+
 TEST(CPlusPlus, ValuesAndDeclarationsBeginAlike) {
   check({{R"(struct T { T(int); T(); T(void (*)(int), int = 0); T(T (*f)()); void d(int); int x; }; int m(); int h(int); int i;
              void f() { T(m()).d(1); T(h(1)).d(1); T(i).d(1); T((i)).d(1); T(h(1)); }
