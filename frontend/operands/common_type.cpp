@@ -160,9 +160,9 @@ static il_type* common_type_by_conversion(const operand& a, const operand& b, co
   const il_base_class* base = b_is_base ? base_class_of_type(pa, pb) : base_class_of_type(pb, pa);
   if (!base) return nullptr;
   if (base->is_ambiguous) return refuse(base);
+  il_type* object = skip_typerefs(b_is_base ? pb : pa);
   type_qualifier_set both;
-  if (!merge_pointee_qualifiers(pa, pb, both)) return nullptr;
-  return make_pointer_type(make_qualified_type(skip_typerefs(b_is_base ? pb : pa), both));
+  return merge_pointee_qualifiers(pa, pb, both) ? make_pointer_type(make_qualified_type(object, both)) : nullptr;
 }
 
 il_type* ptr_to_member_common_type(const operand& a, const operand& b, const source_position& at) {
@@ -194,8 +194,10 @@ il_type* pointer_common_type(operand& a, operand& b, const source_position& at) 
   const bool leads_to_void = pa && pb && (is_void_type(pa) || is_void_type(pb));
   const bool is_same_thing =
       pa && pb && !leads_to_void && f_types_are_compatible(pa, pb, cf_accept_error | cf_ignore_qualifiers);
-  type_qualifier_set both;
-  if ((leads_to_void || is_same_thing) && merge_pointee_qualifiers(pa, pb, both)) {
+  type_qualifier_set both = 0;
+  il_type *wide = pa, *narrow = pb;
+  const bool share_memory = pa && pb && merge_pointee_qualifiers(wide, narrow, both);
+  if ((leads_to_void || is_same_thing) && share_memory) {
     result = {};
   } else if (il_type* type = is_cplusplus() && pa && pb ? common_type_by_conversion(a, b, at) : nullptr) {
     return type;
@@ -207,8 +209,7 @@ il_type* pointer_common_type(operand& a, operand& b, const source_position& at) 
   if (opt.strict_mode && !is_cplusplus() && leads_to_void && (is_function_type(pa) || is_function_type(pb)))
     diag_in_expr_at(diag.strict_mode_severity, msg_operand_types_incompatible, at, a.type, b.type);
   if (!pa || !pb) return to.type;
-  il_type* pointee = is_void_type(pb) ? pb : is_same_thing ? composite_type(pa, pb) : pa;
-  merge_pointee_qualifiers(pa, pb, both);
+  il_type* pointee = is_void_type(pb) ? pb : is_same_thing ? composite_type(wide, narrow) : pa;
   if (own_qualifiers(pointee) == both && (pointee == pa || pointee == pb)) return pointee == pa ? a.type : b.type;
   if (own_qualifiers(pointee) & ~both) pointee = remove_address_space_qualifier(pointee);     // the other is anywhere
   return make_pointer_type(make_qualified_type(pointee, both));

@@ -154,8 +154,8 @@ il_type* common_pointer(il_type* a, il_type* b) {
   il_type *to_a = pointee_of(a), *to_b = pointee_of(b);
   il_type* base = base_class_of_type(to_a, to_b) ? to_b : base_class_of_type(to_b, to_a) ? to_a : nullptr;
   type_qualifier_set both;
-  if (!base || !merge_pointee_qualifiers(to_a, to_b, both)) return nullptr;
-  return make_pointer_type(make_qualified_type(skip_typerefs(base), both));
+  const bool is_possible = base && merge_pointee_qualifiers(to_a, to_b, both);
+  return is_possible ? make_pointer_type(make_qualified_type(skip_typerefs(base), both)) : nullptr;
 }
 
 class candidate_maker {

@@ -1,5 +1,7 @@
 #include "frontend/types/promotion.h"
 
+#include <utility>
+
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/report.h"
@@ -79,11 +81,14 @@ static il_type* pointer_like(const il_type* pointer, il_type* pointee) {
                                      : make_ptr_to_member_type(pointee, pointer->member_class_type);
 }
 
-bool merge_pointee_qualifiers(const il_type* a, const il_type* b, type_qualifier_set& both) {
-  const type_qualifier_set qa = without_private(own_qualifiers(a)), qb = without_private(own_qualifiers(b));
-  const bool a_includes_b = address_space_of(qa) == address_space_of(qb) || address_space_included_in(qa, qb);
-  both = ((qa | qb) & ~tq_address_space) | ((a_includes_b ? qa : qb) & tq_address_space);
-  return a_includes_b || address_space_included_in(qb, qa);
+bool merge_pointee_qualifiers(il_type*& wide, il_type*& narrow, type_qualifier_set& both) {
+  const auto space_of = [](const il_type* type) {                        // an array lies where its elements are
+    return without_private(type_qualifiers(type, false)) & tq_address_space;
+  };
+  if (space_of(wide) != space_of(narrow) && !address_space_included_in(space_of(wide), space_of(narrow)))
+    std::swap(wide, narrow);
+  both = ((own_qualifiers(wide) | own_qualifiers(narrow)) & ~tq_address_space) | space_of(wide);
+  return space_of(wide) == space_of(narrow) || address_space_included_in(space_of(wide), space_of(narrow));
 }
 
 // What both point to: each level has the qualifiers of both. `gains`: one of them has fewer.

@@ -193,11 +193,15 @@ bool compatible(il_type* a, il_type* b, uint32_t flags, incompatible_conventions
              compatible(a->pointed_type, b->pointed_type, inner, list);
       break;
     case tk_routine: fits = compatible_routines(a, b, flags, list); break;
-    case tk_array:
-      if (!compatible(a->element_type, b->element_type, is_cplusplus() ? flags : inner, list)) break;
+    case tk_array: {
+      // In C only the memory is the whole array's.
+      const type_qualifier_set differing = own_qualifiers(a->element_type) ^ own_qualifiers(b->element_type);
+      const bool are_array_qualifiers = is_cplusplus() || !(differing & ~tq_address_space);
+      if (!compatible(a->element_type, b->element_type, are_array_qualifiers ? flags : inner, list)) break;
       fits = array_bounds_equal(a, b) || (opt.vla_enabled && (a->is_vla || b->is_vla)) ||
              ((!is_cplusplus() || (flags & cf_typeof_and_bounds)) && (!array_has_bound(a) || !array_has_bound(b)));
       break;
+    }
     case tk_class: case tk_struct: case tk_union: fits = classes_are_equivalent(a, b); break;
     case tk_ptr_to_member:
       fits = compatible(a->member_type, b->member_type, inner, list) &&

@@ -15,6 +15,10 @@ kernel void k(global int *o) {
   l[0] = 1;
   int *p = o, *q = l;
   p[0] += q[0];
+  local int m[1][2];
+  int (*row)[2] = m;
+  row[0][1] = row != m;
+  p[0] += m[0][1];
 #ifdef __cplusplus
   const int &same = *o;                  // no copy
   int &changed = *o;
