@@ -93,7 +93,21 @@ void build_product(const operator_use& use) {
 
 // --- + - ---
 
+// A C++ pointer without an address space can be compared with one that has some: `this == next` is read for private
+// objects, too, though its sense is in global memory.
+static void take_memory_of_other(operand& a, operand& b) {
+  if (!is_cplusplus() || !is_pointer_type(a.type) || !is_pointer_type(b.type)) return;
+  const address_space_code of_a = pointee_address_space(a.type), of_b = pointee_address_space(b.type);
+  if ((of_a != as_none) == (of_b != as_none)) return;
+  operand& plain = of_a == as_none ? a : b;
+  il_type* object = skip_typerefs(plain.type)->pointed_type;
+  const type_qualifier_set space = address_space_qualifier(of_a == as_none ? of_b : of_a);
+  if (address_space_included_in(0, space)) return;
+  convert_operand_to_type(plain, make_pointer_type(make_qualified_type(object, space)), false);
+}
+
 static void build_pointer_difference(binary_operator& op) {
+  take_memory_of_other(op.left, op.right);
   il_type *a = skip_typerefs(op.left.type)->pointed_type, *b = skip_typerefs(op.right.type)->pointed_type;
   const bool share_memory = address_space_converts(a, b) || address_space_converts(b, a);
   if (!share_memory || !f_types_are_compatible(a, b, cf_accept_error | cf_ignore_qualifiers)) {
@@ -218,6 +232,7 @@ void build_comparison(const operator_use& use) {
     }
     common = left.type;
   } else if (is_pointer(left) || is_pointer(right)) {
+    take_memory_of_other(left, right);
     common = pointer_common_type(left, right, op.at);
     if (is_error_type(common)) return op.fail();
   } else if (!is_order && (is_ptr_to_member_type(left.type) || is_ptr_to_member_type(right.type))) {

@@ -232,6 +232,8 @@ TEST(ClassRules, Refused) {
          {"struct B { int b; }; struct D : B { }; void f(global int *g, local int *l, int n, global D *d, local B *b) {\n"
           "l = n ? g : l; n = g == l;\nn = g - l;\nb = n ? d : b; n = d == b; }",
           "2:42 2:42 3:42 4:42 4:42", {"--c++"}},
+         {"struct S { global S *next; bool f() const { return next == this || next - this < 3; } };\n"
+          "bool f(global S *s) { return s->f(); }", "", {"--c++"}},
          {"void f(global int *g, int *p, int n, const global int *c) { const int *r = n ? p : c;\ng = n ? g : p;\n"
           "g = n ? p : g; n = p - g; }",
           "2:516 3:516 1:180w", {"--opencl=2.0"}}});
