@@ -293,18 +293,23 @@ bool scan_pragma_operator(bool has_tokens) {
     error_at(m, position_of(t));
     return true;
   };
-  next_pp_token(t);
+  const auto next = [&] {                // a macro can make it: _Pragma(TEXT(unroll 4))
+    const bool outer_hold = std::exchange(pp_output.on_hold, true);
+    next_pp_token(t);
+    pp_output.on_hold = outer_hold;
+  };
+  next();
   if (t.kind != tok_lparen) return fail(msg_exp_lparen);
   std::string text;
   if (has_tokens) {
     text = text_in_brackets(t);
     if (t.kind != tok_rparen) return fail(msg_exp_rparen);
   } else {
-    next_pp_token(t);                  // a macro can make it: _Pragma(TEXT(unroll 4))
+    next();
     if (t.kind != tok_string_literal) return fail(msg_exp_string_literal);
     for (const char* p = strchr(t.start, '"') + 1; p < t.end - 1; ++p)
       text += *p == '\\' && (p[1] == '"' || p[1] == '\\') ? *++p : *p;
-    next_pp_token(t);
+    next();
     if (t.kind != tok_rparen) {
       if (t.kind != tok_end_of_source) scan.cursor = t.start;            // it belongs to the program
       return fail(msg_exp_rparen);
