@@ -205,8 +205,8 @@ bool fold_class_cast(const il_expr_node* cast, bool through_pointer, il_constant
   const il_base_class* base = find_base_class(to_base ? from : to, to_base ? to : from);
   if (!base || base->is_virtual) return false;
   const int64_t distance = to_base ? int64_t(base->offset) : -int64_t(base->offset);
-  if (result->kind == ck_address) result->address_offset += distance;
-  else if (result->kind == ck_integer && result->integer_value) return false;      // a null pointer stays null
+  const bool is_null = result->kind != ck_address && !result->integer_value;         // it stays null
+  if (!is_null) set_address_offset(result, address_offset(result) + distance);
   change_constant_type(result, through_pointer ? cast->type : make_pointer_type(cast->type));
   return true;
 }
