@@ -411,11 +411,7 @@ symbol* scan_tag_name(symbol_kind kind, uint32_t options, bool may_stand_alone, 
   }
   symbol* found;
   if (!find_tag(tag, found) || !prefer_nearer_type(tag, found)) return refuse();
-  if (!found) {
-    if (kind == sk_enum && !tag.has_body && opt.strict_mode)
-      diag_at(strict_error_or(sev_warning), msg_nonstd_forward_decl_enum, tag.name.position);
-    return nullptr;
-  }
+  if (!found) return nullptr;
   if (!tag.name.is_qualified) report_nested_type(found, tag.name.position);
   else if (!tag.has_body && !tag.stands_alone && tag.name.symbol) check_type_access(tag.name.symbol, tag.name.position);
   if (names_own_class(found)) found = skip_typerefs(found->type)->symbol;
@@ -852,6 +848,8 @@ il_type* enum_specifier(uint32_t options, decl_parse_state& state, bool may_stan
   if (is_scoped && !tag.name.header) error_here(msg_unnamed_scoped_enum);
 
   if (tag.name.is_error && !tag.has_body) return error_type();
+  if (!found && !tag.has_body && !is_scoped && opt.strict_mode)
+    diag_at(strict_error_or(sev_warning), msg_nonstd_forward_decl_enum, tag.name.position);
   if (found && tag.has_body && found->is_defined && !is_opaque_declaration()) {
     error_at(msg_bad_redefinition, tag.name.position, found);
     found = nullptr;

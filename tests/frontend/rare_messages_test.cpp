@@ -1020,6 +1020,7 @@ TEST(RareMessages, OperatorsInOtherDialects) {
        {"--microsoft", "--rtti"}},
       {"1:28 2:28", "struct S { int i; void f(); }; int a[S::i];\nint b[S::f];"},
       {"", "struct S { int i; }; int n = sizeof(S::i);", {"--no_g++"}},
+      {"2:102", "enum class E; enum F : int;\nenum G;", {"--strict", "--c++11"}},
       {"1:248", "struct S { int i; }; int n = sizeof(S::i);", {"--gnu_version=40200"}},
       {"1:697", "char *p = reinterpret_cast<char *>(\"a\");"},
       {"", "char *p = reinterpret_cast<char *>(\"a\");", {"--microsoft"}},
