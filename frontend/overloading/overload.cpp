@@ -153,7 +153,8 @@ bool determine_function_viability(candidate_function& candidate, const call_argu
 void add_conversions_to_functions(const call_arguments& arguments, std::vector<candidate_function>& candidates) {
   const auto try_one = [&](const il_routine* conversion) {
     const il_type *type = skip_typerefs(conversion->type), *function = skip_typerefs(type->return_type);
-    while (function->kind == tk_pointer) function = skip_typerefs(function->pointed_type);
+    if (is_reference_type(function)) function = skip_typerefs(function->pointed_type);
+    if (is_pointer_type(function)) function = skip_typerefs(function->pointed_type);
     if (function->kind != tk_routine) return;
     candidate_function candidate{nullptr, nullptr, {}};
     candidate.conversion = conversion->symbol;

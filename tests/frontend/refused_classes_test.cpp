@@ -666,6 +666,8 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
        "typedef void F(int); typedef void G(long); struct A { operator F *(); operator G *(); }; void g(A a) { a(1u); "
        "}"},
       {"1:983", "struct A { int x; }; void g(A a) { a(1); }"},
+      {"2:983", "typedef void F(); struct A { operator F **(); }; struct B : A { operator F *(); }; void f(B b) { b(); }\n"
+                "void g(A a) { a(); }"},
       {"1:311", "struct A { }; int f(const A &); int f(A); int i = f(A());"},
       {"1:335",
        "struct B; struct A { A(B); A(const A &); }; struct B { B(); B(B &); B(const A &); }; const B c; B d = c;"},
