@@ -54,8 +54,10 @@ void record_variable_use(uint32_t use, symbol* s, const source_position& at) {
   if (use & (su_value | su_address | su_undefined | su_rvalue_bound | su_folded)) {
     if (s->value_used) {
     } else {
-      bool is_scalar_read = (use & su_value) && !s->value_set && variable->is_local &&
-                            variable->storage_class == sc_auto && !variable->param_type;
+      const bool begins_unset = variable->storage_class == sc_auto ||
+                                (variable->storage_class == sc_register && !variable->register_code); // asm("ebx")
+      const bool is_scalar_read =
+          (use & su_value) && !s->value_set && variable->is_local && begins_unset && !variable->param_type;
       if (is_scalar_read && !opt.no_use_before_set_warnings && is_certainly_unset(s))
         warning_at(msg_used_before_set, at, s);
       s->value_used = true;

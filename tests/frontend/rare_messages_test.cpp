@@ -1212,6 +1212,7 @@ TEST(RareMessages, CallsOfPureFunctions) {
 TEST(RareMessages, UsesOfNames) {
   check_programs({
       {"1:552w", "int f(int n) { int a; return a; }"},
+      {"1:552w", "int f(register int n) { register int a; return a + n; }"},
       {"", "int f() { int a; (int &)a = 1; return a; }"},
       {"1:177w", "int f(int n) { int a; (n, a) = 1; return a; }"},
       {"", "struct S { S(int); int g(); }; int f(int (S::*p)()) { S s(1); return (s.*p)(); }"},
