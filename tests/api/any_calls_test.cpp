@@ -284,13 +284,12 @@ void AnyCalls::callOne() {
   }
 }
 
-TEST(AnyCalls, InAnyOrder) {
+void callInAnyOrder() {
   const std::string usual = usualCode();
   testing::internal::CaptureStderr();  // LLVM says there what it thinks of options
   for (const uint32_t seed : RandomCases(60)) {
     SCOPED_TRACE(seed);
     {
-      const FatalErrorsLeak leak;
       AnyCalls calls(seed);
       for (int i = 0; i < 60; ++i) calls.callOne();
     }
@@ -300,5 +299,7 @@ TEST(AnyCalls, InAnyOrder) {
   }
   testing::internal::GetCapturedStderr();
 }
+
+TEST(AnyCalls, InAnyOrder) { inChild(callInAnyOrder); }
 
 }  // namespace

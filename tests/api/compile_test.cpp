@@ -287,7 +287,7 @@ TEST(Compile, WhatNoGpuRuns) {
 
 // Some of these crash LLVM's reader, its verifier or a pass. The compile fails then, and the host's own signal
 // handlers are in place again.
-TEST(Compile, DamagedBitcode) {
+void compileDamagedBitcode() {
   Compiler compiler;
   Binary converter("x86", "Generic");
   std::ifstream file(KERNELS_IR);
@@ -302,7 +302,6 @@ TEST(Compile, DamagedBitcode) {
   pthread_sigmask(SIG_BLOCK, &all, &usual);
   struct sigaction before, after;
   sigaction(SIGSEGV, nullptr, &before);
-  const FatalErrorsLeak leak;
   const TargetInfo target = vtcGetTargetInfo(sizeof(void*) == 8 ? "x86-64" : "x86", "Generic", nullptr);
   uint32_t state = 1;
   const auto random = [&](size_t limit) { return (state = state * 1664525 + 1013904223) / 65536 % limit; };
@@ -323,6 +322,8 @@ TEST(Compile, DamagedBitcode) {
   pthread_sigmask(SIG_SETMASK, &usual, &now);
   EXPECT_TRUE(sigismember(&now, SIGSEGV) && sigismember(&now, SIGFPE));
 }
+
+TEST(Compile, DamagedBitcode) { inChild(compileDamagedBitcode); }
 
 // A walk along these links has no end.
 TEST(Compile, DebugInformationInCircles) {

@@ -9,7 +9,10 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <cstdio>
 #include <string>
 #include <utility>
 
@@ -29,6 +32,22 @@ struct FatalErrorsLeak {
   FatalErrorsLeak() {}
 };
 #endif
+
+// Runs a test in a process of its own, which gives damaged bitcode to LLVM: where its reader follows that out of its
+// tables, it writes over what other tests need.
+template <class Test>
+void inChild(Test test) {
+  fflush(nullptr);
+  const pid_t child = fork();
+  if (!child) {
+    test();
+    fflush(nullptr);
+    _exit(testing::Test::HasFailure());
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+}
 
 class Compiler {
  public:
