@@ -549,6 +549,10 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
   const bool is_definition = state.is_file_scope && body_follows(state);
   const bool is_instance = scopes.instantiation_context >= 0;            // its template has the message
   if (!is_instance || !opt.parse_templates) report_missing_return_type(state, name);
+  if (is_definition && !state.type_is_from_declarator) { // typedef void F(); F S::f { }
+    error_at(msg_function_type_must_come_from_declarator, name.position);
+    state.declared_type = make_routine_type_copy(state.declared_type, false);
+  }
   symbol* declared = named_functions(state, name);
   const bool specializes = declared && declared->kind == sk_member_function && declared->routine->is_specialization;
   if (specializes && state.written_storage_class == sc_static)

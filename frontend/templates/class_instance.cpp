@@ -212,6 +212,7 @@ void read_class_instance(template_instance& instance) {
     push_template_arguments(source, source.symbol, instance.source_args);
     token_replay tokens(source.tokens);
     s->type->kind = source.class_kind;
+    s->type->is_interface = s->type->is_abstract = source.is_interface;
     s->is_defined = true;
     if (!instance.is_check) record_symbol_declaration(su_definition, s, s->position);
     scan_attributes_of_definition(s->type);

@@ -55,7 +55,9 @@ template_instance* instance_declared(const symbol* named) {
 // What was read of the template already would differ, but for a variable: it gets its value at the end.
 bool check_first_use(const symbol* s, const source_position& first_use, bool was_used, const source_position& at) {
   if (!was_used) return true;
-  const bool is_tolerated = opt.gnu_cplusplus_mode && s->kind == sk_static_data_member;
+  const bool is_old_microsoft = opt.microsoft_bugs && opt.microsoft_version <= 1300;
+  const bool is_tolerated = (opt.gnu_cplusplus_mode && s->kind == sk_static_data_member) ||
+                            (is_old_microsoft && s->is_class_member && !is_tag_kind(s->kind));
   diag_at(is_tolerated ? sev_warning : sev_error, msg_specialization_of_referenced_entity_pos, at, s, first_use);
   return is_tolerated;
 }

@@ -44,14 +44,17 @@ bool takes_constant(const template_param& param, const il_constant& value) {
 static bool same_kinds(const template_params& wanted, const template_params& given) {
   for (size_t i = 0; i < wanted.size(); ++i) {
     if (wanted[i].is_pack) return true;  // which takes what is left
-    if (i == given.size() || wanted[i].kind != given[i].kind || given[i].is_pack) return false;
-    const bool is_computed = wanted[i].type_tokens.first || given[i].type_tokens.first;
-    if (wanted[i].kind == sk_constant && !is_computed && !f_identical_types(wanted[i].type, given[i].type)) return false;
-    if (wanted[i].kind == sk_class_template &&
-        !same_kinds(wanted[i].own->template_supplement->params, given[i].own->template_supplement->params))
-      return false;
+    if (i == given.size() || given[i].is_pack || !same_kind(wanted[i], given[i])) return false;
   }
   return wanted.size() == given.size();
+}
+
+bool same_kind(const template_param& a, const template_param& b) {
+  if (a.kind != b.kind) return false;
+  const bool is_computed = a.type_tokens.first || b.type_tokens.first;
+  if (a.kind == sk_constant) return is_computed || f_identical_types(a.type, b.type);
+  return a.kind != sk_class_template ||
+         same_kinds(a.own->template_supplement->params, b.own->template_supplement->params);
 }
 
 bool takes_template(const template_param& param, const il_template_arg& arg) {

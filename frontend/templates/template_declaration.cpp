@@ -28,7 +28,9 @@
 
 namespace fe {
 
-bool begins_class(token_kind token) { return token == tok_class || token == tok_struct || token == tok_union; }
+bool begins_class(token_kind token) {
+  return token == tok_class || token == tok_struct || token == tok_union || token == tok_interface_ext;
+}
 
 bool may_declare_here(const symbol* of) {
   source_corresp inside{};
@@ -49,7 +51,7 @@ void skip_attributes() {
   }
 }
 
-// class-key: (('class' | 'struct' | 'union') skipped-attributes)?
+// class-key: (('class' | 'struct' | 'union' | '__interface') skipped-attributes)?
 bool match_class_key() {
   if (!begins_class(lex.curr_token)) return false;
   get_token();

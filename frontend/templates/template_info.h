@@ -104,6 +104,7 @@ struct template_symbol_supplement : template_text {      // of a function its fi
   il_template* entity;                 // what arguments of other templates refer to
   source_position position;
   type_kind class_kind = tk_class;
+  bool is_interface = false;           // Microsoft's "__interface A"
   bool is_alias = false;
   bool is_stand_in = false;            // a parameter that stands for a template
   uint32_t stand_in_position = 0;      // kUnknownPosition: for x of T::template x
@@ -157,6 +158,7 @@ template_instance* instance_named(const symbol* s);  // the instance that the na
 const template_instance* instance_around(const il_type* class_type);
 const il_type* class_around(const il_type* class_type);  // null: it is no member of a class
 
+bool same_kind(const template_param& a, const template_param& b);    // whatever types depend on other parameters
 bool same_parameters(const template_params& a, const template_params& b);      // but for names and defaults
 
 // Does the parameter take the argument, as it is written?

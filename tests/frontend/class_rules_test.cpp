@@ -126,6 +126,8 @@ TEST(ClassRules, Refused) {
       {"1:785", "struct { struct A { virtual void f(); virtual void g() { } virtual void h() = 0; }; } a;"},
       // Member functions, and templates of them.
       {"1:93", "typedef void F(); struct A { F f; F g { } };"},
+      {"3:93 4:93 5:93", "typedef void F(); struct A { void f(); }; template <class T> struct B { void f(); };\n"
+       "void f();\nF A::f { }\nF *p = f; template <> F B<int>::f { }\ntemplate <class T> F B<T>::f { } template struct B<char>;"},
       {"1:308 1:308", "struct A { struct B { } f(); struct C { } *(*g)(); struct D { } *h; };"},
       {"1:65", "struct A { void f(), g() { } };"},
       {"1:263", "struct A { A(); f(int); };"},

@@ -1505,6 +1505,8 @@ TEST(CPlusPlus, LibrariesAndInterfaces) {
           struct U { __interface K { void f(); }; };
           struct V; __interface V { }; class W; __interface W { };)",
        "2:325 3:325 4:1246 5:1251 6:472w 6:472"},
+      {R"(template <class T> __interface I { T f(); }; struct S : I<int> { int f() { return 1; } } s;
+          I<char> i; struct U { template <class T> __interface K { }; };)", "2:325 2:1251"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--microsoft", "--diag_suppress=177,180"};
   check(cases);

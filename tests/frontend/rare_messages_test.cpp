@@ -413,6 +413,8 @@ TEST(RareMessages, TemplatesOfOtherScopes) {
                       "namespace M { template void N::f(int); template void N::A<int>::g(); template struct N::A<char>; }"},
       {"1:1452w", kUsedVariable},
       {"1:1452", kUsedVariable, {"--strict"}},
+      {"1:1452w", "template <class T> struct A { void f() { } }; void g(A<int> a) { a.f(); } template <> void A<int>::f() { }",
+       {"--microsoft", "--microsoft_bugs", "--microsoft_version=1300"}},
       {"1:761", kInClass},
       {"1:761w", kInClass, {"--microsoft"}},
       {"", "template<class T> void f(T) { } struct A { extern template void f(int); };"},

@@ -1036,6 +1036,10 @@ TEST(Templates, MembersDefinedOutside) {
           template <> T A<char *>::f(char *);
           char *f(A<int> &a, char **p) { A<int>::B b = {a.f(1)}; b.get(); return a.g(p); })",
        "5:150"},
+      // A class template has the same parameters each time.
+      {"template <int> struct A; template <long> struct A;\ntemplate <template <class> class> struct B; "
+       "template <template <int> class> struct B;\ntemplate <template <class T, T> class, int (*)(int), int[3]> struct C; "
+       "template <template <class U, U> class, int(int), int *> struct C { };", "1:150 2:150"},
       // What the class declares may be written otherwise. A class is its own with its own arguments, also in destructors.
       {R"(template <class T, class U = int> struct A { typedef T V; struct I { I *g(I *, A *); }; A(const A &); ~A<T, U>(); A &operator=(const A &);
             V f(V, const A<U, T> *); void f(V *, T (&)[3]) const; A<T> g(A<T, U>, A<T, int>); template <class W> W h(W, V); operator T *(); operator V(); };
