@@ -67,7 +67,8 @@ void scan_function_declaration(function_declaration& f, bool is_member) {
   if (is_member) options |= dso_member;
   decl_specifiers(options, f.state);
   f.name.position = lex.curr_token_position;
-  declarator(is_member ? dlo_name | dlo_field : dlo_name, f.state, &f.name, &f.params);
+  const bool is_unnamed_field = is_member && lex.curr_token == tok_colon;
+  if (!is_unnamed_field) declarator(is_member ? dlo_name | dlo_field : dlo_name, f.state, &f.name, &f.params);
   finish_deferred_access_checks(&f.name, f.state.declared_type);
   f.is_definition = lex.curr_token == tok_lbrace || lex.curr_token == tok_colon || lex.curr_token == tok_try;
 }

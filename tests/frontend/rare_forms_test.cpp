@@ -152,7 +152,8 @@ TEST(RareForms, TypesThatLookLikeOthers) {
 TEST(RareForms, Refused) {
   check_programs({
       {"1:29", "void f() { (void)throw; }", "--exceptions"},
-      {"1:323 1:323", "struct A { virtual void f() = 0x0; virtual void g() = 0l; virtual void h() = 0; };"},
+      {"1:323 1:323", "struct A { virtual void f() = 0x0; virtual void g() = 0l; virtual void h() = 0; };", "--no_g++"},
+      {"1:323 1:323", "struct A { virtual void f() = 0x0; virtual void g() = 1; virtual void h() = __null; };"},
       {"1:440 1:440", "void f() { struct A { template<class T> struct B { }; template<class T> void g(T); }; }"},
       {"1:283 1:966", "struct A { template<class T> struct A; template<class T> void A(T); template<class T> A(T); };"},
       {"1:697", "struct A; struct B; void f(const int *A::*B::**p) { (void)reinterpret_cast<int *A::*B::**>(p); }"},
