@@ -208,6 +208,7 @@ class marker {
       case enk_typeid: return need_type(node->type_operand, true);
       case enk_object_lifetime: prefix_of(node).needed_by = il.marking; return;
       case enk_operation:
+        if (node->op == eok_array_to_pointer) need_type(node->operands->type, true);       // finds its first element
         for (const il_expr_node* operand = node->operands; operand; operand = operand->next)
           if (counts_in_objects(node->op) && is_pointer_type(operand->type))
             need_type(skip_typerefs(operand->type)->pointed_type, true);

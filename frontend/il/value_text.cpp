@@ -375,6 +375,8 @@ static void integer_to_text(const il_constant* constant, bool cast_done, bool ne
   if (enumerator) return entity_name_to_text(enumerator, iek_constant, out);
   if (constant->is_gnu_null) {
     out.text += "__null";
+  } else if (type->kind == tk_nullptr) {
+    out.text += "nullptr";
   } else if (is_cplusplus() && is_bool_type(type)) {
     out.text += constant->integer_value ? "true" : "false";
   } else if (is_cplusplus() && is_char_type(type)) {

@@ -16,6 +16,7 @@
 #include "frontend/lowering/linkage.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/template_info.h"
+#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -120,6 +121,21 @@ static bool have_other_parameters(const symbol* one, const symbol* other) {
     return type->kind == other_type->kind &&
            (type->kind != tk_integer || type->integer_kind == other_type->integer_kind);
   });
+}
+
+// Of operator new, programs say it or not.
+bool have_other_exceptions(const declaration& one, const il_type* type, const il_type* other_type) {
+  const symbol* s = one.entity;
+  const bool is_function = s && (s->kind == sk_routine || s->kind == sk_member_function);
+  if (!is_function || (s->routine->special_kind == sfk_operator && is_allocation_operator(s->routine->operator_kind)))
+    return false;
+  return !exception_specs_compatible(type, other_type) || !exception_specs_compatible(other_type, type);
+}
+
+void check_class_template(const il_template* one, const il_template* other) {
+  if (one->template_kind == tplk_class && other->template_kind == tplk_class &&
+      have_other_parameters(one->symbol, other->symbol))
+    report_incompatible_decl(declaration(one), declaration(other));
 }
 
 void check_class_declarations(const il_type* one, const il_type* other) {

@@ -20,8 +20,11 @@ void report_already_defined(const declaration& one, const declaration& other);
 
 bool have_other_members(const il_type* one, const il_type* other);        // classes of C++ whose fields are alike
 
+bool have_other_exceptions(const declaration& one, const il_type* type, const il_type* other_type);
+
 // What the types don't tell. Headers that depend on macros make such differences.
 void check_class_declarations(const il_type* one, const il_type* other);       // attributes, member templates
+void check_class_template(const il_template* one, const il_template* other);   // parameters
 void check_declarations(const il_routine* one, const il_routine* other);       // default arguments
 void check_declarations(const il_variable* one, const il_variable* other);     // initial values
 

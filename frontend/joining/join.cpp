@@ -512,7 +512,8 @@ template <class Entity> void joined_names::take(il_list<Entity> list, il_list<En
 // Once both lead to the same structures.
 void joined_names::check_types_of_pairs() {
   for (const declaration_pair& pair : declarations_)
-    if (!f_types_are_compatible(pair.type, pair.other_type, cf_accept_error | cf_typeof_and_bounds | cf_strict_enum))
+    if (!f_types_are_compatible(pair.type, pair.other_type, cf_accept_error | cf_typeof_and_bounds | cf_strict_enum) ||
+        have_other_exceptions(pair.one, pair.type, pair.other_type))
       report_incompatible_decl(pair.one, pair.other);
     else if (pair.are_definitions) report_already_defined(pair.one, pair.other);
   declarations_.clear();
@@ -608,7 +609,11 @@ void joined_names::join(const il_state& other, const std::vector<int32_t>& bodie
   }
   trace_unit("Copying from", units_);
   set_canonical_entity(scope, into);
-  for (il_template* one : templates) check_kind(one, iek_template);
+  for (il_template* one : templates) {
+    check_kind(one, iek_template);
+    const named* known = one->is_class_member ? nullptr : find(templates_, keys_.emplace_back(qualified_name(one)));
+    if (known) check_class_template(one, static_cast<il_template*>(known->entity));
+  }
   take_scope(scope, into);
   enter_templates(templates);
   join_static_objects(scope, into);

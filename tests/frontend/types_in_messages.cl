@@ -11,6 +11,7 @@ template <int &R> struct Reference {};
 template <const int (&R)[2]> struct Table {};
 template <int S::*P> struct Member {};
 template <Color C> struct Paint {};
+template <decltype(nullptr) N> struct Null {};
 namespace N { template <class T, int n> using Row = T[n]; template <class T> struct Cell {}; }
 template <template <class> class T> struct Grid {};
 template <class T> void one(T);
@@ -24,6 +25,7 @@ void known() {
   z = Member<nullptr>();                         // CHECK:      operand types are: Z = Member<(int S::*)0>
   z = Grid<N::Cell>();                           // CHECK:      operand types are: Z = Grid<N::Cell>
   z = Paint<Color::green>();                     // CHECK:      operand types are: Z = Paint<Color::green>
+  z = Null<nullptr>();                           // CHECK:      operand types are: Z = Null<nullptr>
   one<int>();                                    // CHECK: no instance of function template "one" matches the argument list
   extern N::Row<int, 3> *rows;
   z = rows;                                      // CHECK:      operand types are: Z = N::Row<int, 3> *

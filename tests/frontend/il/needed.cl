@@ -17,6 +17,8 @@ struct selected { int x; };
 struct counted { int x; };
 // CHECK: type struct element {
 struct element { int x; };
+// CHECK: type struct in_row {
+struct in_row { int x; };
 // CHECK: type struct copied {
 struct copied { struct element e[2]; struct only_named *other; };
 
@@ -36,6 +38,7 @@ static int called(int x) { return deeper(x); }
 static int deeper(int x) { return 2 * x; }
 // CHECK: function visible:
 int visible(int x) { return x; }
+int begins(struct in_row (*row)[2]) { return *row != 0; }
 
 kernel void k(global int *p, global struct only_named *n, global struct selected *s, global struct counted *c) {
   struct copied local_copy;
