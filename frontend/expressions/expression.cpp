@@ -105,7 +105,8 @@ void join_assignment_operator() {
 precedence infix_precedence(token_kind token) { return operators.infix[token].level; }
 
 // `ends`: no operator that follows is for this operand, as in -p->width = 1.
-static bool is_property_read(bool ends, uint32_t flags) {
+static bool is_property_read(const operand& op, bool ends, uint32_t flags) {
+  if (!ends && lex.curr_token == tok_lbracket) return !is_array_type(op.type);   // what it gives has the element
   if (!ends) return !changes_property(lex.curr_token);
   if (flags & sf_keep_property) return false;
   if (!(flags & sf_in_parentheses) || lex.curr_token != tok_rparen) return true;
@@ -120,7 +121,7 @@ static void scan_operators_behind(operand& result, precedence level, uint32_t fl
     if (opt.source_dialect == dialect_old_c) join_assignment_operator();
     const infix_row& row = operators.infix[lex.curr_token];
     const bool ends = row.level < level || (row.level == level && !row.groups_right);
-    if (result.kind == ok_property_ref && is_property_read(ends, flags)) read_property(result);
+    if (result.kind == ok_property_ref && is_property_read(result, ends, flags)) read_property(result);
     if (ends) break;
     if (lex.curr_token != tok_lparen) report_undefined_symbol(result);
     finish_expression_references(&result);               // "read(&x) && x": what comes next sees the value

@@ -800,7 +800,7 @@ class call_deduction {
   bool has_open_parameter(il_type* pattern) const {
     auto is_open = [&](uint32_t position) { return position >= explicit_count_; };
     auto is_open_template = [&](const template_symbol_supplement& t) {
-      return t.is_stand_in && is_open(t.stand_in_position);
+      return t.is_stand_in && t.stand_in_position != kUnknownPosition && is_open(t.stand_in_position);
     };
     auto is_open_constant = [&](const il_constant* c) { return is_parameter_itself(c) && is_open(c->tp_position); };
     return traverse_type_tree(

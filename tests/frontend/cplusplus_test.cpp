@@ -1198,11 +1198,12 @@ TEST(CPlusPlus, MicrosoftsWords) {
       {R"(struct S { int v; int get(); void put(int); __declspec(property(get=get, put=put)) int x, y;
                      int f() { ++y; return x; }
                      int at(int, int); __declspec(property(get=at)) int a[]; }; typedef char t[sizeof(S) == 4 ? 1 : -1];
+          struct P { int *at(); __declspec(property(get=at)) int *p; int f() { return p[1]++; } };
           int f(S *s) { s->x = 3; (s++)->x += s->a[1][2]; return s->x; }
           void g(S *s) { s->a[1][2] = 3; }
           struct T { __declspec(property(got=get)) int x; __declspec(property(get=lost)) int y; };
           int h(T *t) { return t->y; })",
-       "5:913 6:908 7:912"},
+       "6:913 7:908 8:912"},
       {R"(const wchar_t *l = __LPREFIX("abc"), *m = __LPREFIX(7); int __identifier(new) = __noop(undone(1));
           const char *h(int) { return __FUNCDNAME__; } struct A { int x; }; const _GUID *g; const type_info *t; size_t s;
           __if_exists(A::x) { int a; } __if_not_exists(A::x) { int b; } __if_exists(N::x) { int c; }

@@ -1036,6 +1036,9 @@ TEST(Templates, MembersDefinedOutside) {
           template <> T A<char *>::f(char *);
           char *f(A<int> &a, char **p) { A<int>::B b = {a.f(1)}; b.get(); return a.g(p); })",
        "5:150"},
+      // T is given, so 0 says nothing of it.
+      {"struct S { template <class U> struct M { }; }; template <template <class> class M> struct A { };\n"
+       "template <class T> int f(A<T::template M> *); int i = f<S>(0);", ""},
       // A class template has the same parameters each time.
       {"template <int> struct A; template <long> struct A;\ntemplate <template <class> class> struct B; "
        "template <template <int> class> struct B;\ntemplate <template <class T, T> class, int (*)(int), int[3]> struct C; "
