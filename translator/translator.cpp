@@ -101,12 +101,11 @@ void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
   }
   const bool isConstant = isDefined(variable) &&
                           (variable->is_table || (opt.emit_spir && type_qualifiers(variable->type, true) & tq_const && !has_mutable_part(variable->type)));
-  const storage_class storage = variable->may_be_repeated ? sc_unspecified : variable->storage_class;  // local ones, too
   const bool mayBeRepeated = variable->may_be_repeated || variable->is_selectany;
   const auto create = [&](llvm::Type* valueType) {
     auto* global = new llvm::GlobalVariable(
         module, valueType, isConstant,
-        linkageOf(storage, variable->is_weak, isDefined(variable), mayBeRepeated), nullptr,
+        linkageOf(variable->storage_class, variable->is_weak, isDefined(variable), mayBeRepeated), nullptr,
         variableName(variable), nullptr, llvm::GlobalValue::NotThreadLocal, variableAddressSpace(variable->type));
     global->setAlignment(llvm::Align(alignmentOf(variable->type)));
     applyVisibility(variable->visibility, global);

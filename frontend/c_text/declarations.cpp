@@ -283,7 +283,7 @@ void c_gen_state::declare_variable(il_variable* variable, bool declares, bool de
   else if (variable->storage_class == sc_extern || (value && !defines)) put_str("extern ");
   else put_str(register_text(variable));
   const bool may_be_repeated = variable->may_be_repeated || variable->is_selectany;
-  put_linker_words(*variable, may_be_repeated && defines);
+  put_linker_words(*variable, may_be_repeated && (defines || !value) && variable->storage_class != sc_extern);
   if (variable->is_weak && !variable->is_weakref) put_str("__attribute__((weak)) ");
   if (const il_type* t =
           skip_typerefs_until(variable->type, [](const il_type* t) { return bool(t->has_explicit_alignment); });

@@ -137,7 +137,7 @@ bool c_gen_state::is_of_function(const il_variable* variable) {
   return is_cplusplus() && (variable->storage_class == sc_auto || variable->storage_class == sc_register);
 }
 bool c_gen_state::is_of_file(const il_variable* local) {
-  return is_cplusplus() && local->storage_class == sc_static &&
+  return is_cplusplus() && !is_of_function(local) &&
          !(local->init_kind == initk_static && names_label(local->initializer));
 }
 

@@ -149,9 +149,18 @@ void check_class_linkage(il_scope* file_scope) {
 }
 
 void share_static_variables(il_scope* scope, const il_routine* routine) {
-  const bool is_common = routine->may_be_repeated && routine->storage_class != sc_static && !opt.opencl_level;
-  for (il_variable* v = scope->variables; v; v = v->next)
-    if (v->storage_class == sc_static) v->may_be_repeated = is_common;
+  if (!routine->may_be_repeated || routine->storage_class == sc_static || opt.opencl_level) return;
+  for (il_variable* v = scope->variables; v; v = v->next) {
+    if (v->storage_class != sc_static) continue;
+    v->may_be_repeated = true;
+    v->linkage = lk_c;
+    v->storage_class = routine->is_dllimport ? sc_extern : sc_unspecified;
+    v->visibility = routine->visibility;
+    v->is_dllimport = routine->is_dllimport;
+    v->is_dllexport = routine->is_dllexport;
+    if (v->is_dllimport) v->init_kind = initk_none;
+    else if (v->init_kind == initk_none) v->init_kind = initk_zero;
+  }
   for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) share_static_variables(nested, routine);
 }
 

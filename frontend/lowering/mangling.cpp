@@ -208,7 +208,7 @@ const il_type* local_class_around(const il_scope* scope) {
 
 void mangler::encoding(const il_routine* r) {
   const il_type *type = skip_typerefs(r->type), *signature = type;
-  if (r->linkage == lk_c || r == il.header.main_routine) {
+  if ((r->linkage == lk_c && !r->special_kind) || r == il.header.main_routine) {
     source_text(source_name(r));
     if (opt.spir_mode && r != il.header.main_routine) parameters(type);    // else linkers know the plain name
     return;
@@ -228,7 +228,7 @@ void mangler::encoding(const il_routine* r) {
   const bool has_result =
       r->special_kind != sfk_constructor && r->special_kind != sfk_destructor && r->special_kind != sfk_conversion;
   if (instance && has_result) this->type(signature->return_type);
-  parameters(signature);
+  if (r->linkage != lk_c) parameters(signature);         // of C's operators there is one
   if (r->overridden_base) {
     text_ += '.';
     this->type(r->overridden_base);
@@ -482,7 +482,7 @@ void mangler::type(const il_type* given) {
 void mangler::array(const il_type* t, const il_type* element) {
   text_ += 'A';
   if (t->bound_is_dependent_constant) constant(t->array_bound_dependent);
-  else if (!is_cplusplus() || t->array_bound) text_ += std::to_string(t->array_bound);
+  else if (t->bound_was_written || t->array_bound) text_ += std::to_string(t->array_bound);
   text_ += '_';
   type(element);
 }

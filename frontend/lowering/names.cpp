@@ -567,7 +567,7 @@ class naming {
 
  private:
   static bool has_spir_name(const il_routine* r) {
-    if (r->linkage == lk_c || r->is_kernel)
+    if ((r->linkage == lk_c && !r->special_kind) || r->is_kernel)
       return opt.spir_mode && (!r->has_external_name || r->is_kernel) && !is_builtin_routine(r);
     return !keeps_its_name(r);
   }

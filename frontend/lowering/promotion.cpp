@@ -135,7 +135,7 @@ class promotion {
       if (type->kind == tk_integer && type->is_enum) fputs(kEnumTrace, diag.debug_output_file);
     }
     for (const il_variable* variable = scope->variables; variable; variable = variable->next)
-      if (variable->storage_class == sc_static) show("Promoting local variable out of routine ", variable);
+      if (variable->storage_class != sc_auto) show("Promoting local variable out of routine ", variable);
   }
 
   static constexpr const char* kEnumTrace = "Enum constants promoted too\n";

@@ -205,7 +205,7 @@ static void clear_computed_elements(il_constant* constant) {
 // `constants`: of an aggregate. They are there before any code runs; int a[] = {1, f(), 3} begins as {1, 0, 3}.
 void body_lowering::make_static_object(il_dynamic_init* init, il_variable* variable, statements& out,
                                        il_constant* constants) {
-  variable->init_kind = initk_zero;
+  variable->init_kind = variable->storage_class == sc_extern ? initk_none : initk_zero;
   variable->dynamic_initializer = nullptr;
   if (constants && !has_computed_vector(constants)) {
     const file_scope_region there;
@@ -230,8 +230,11 @@ void body_lowering::make_guarded_object(il_dynamic_init* init, il_variable* vari
   const std::string name = "__LSG__" + std::string(variable->name ? variable->name : "");
   il_variable* guard = make_generated_variable(
       variable->may_be_repeated ? name : name + std::to_string(++fe::lowering.static_objects), integer_type(ik_int),
-      sc_static);
+      variable->may_be_repeated ? variable->storage_class : sc_static);
   guard->may_be_repeated = variable->may_be_repeated;
+  guard->visibility = variable->visibility;
+  guard->is_dllimport = variable->is_dllimport;
+  guard->is_dllexport = variable->is_dllexport;
   statements list{};
   make_static_object(init, variable, list);  // when that fails, the next one tries again
   add_work(assignment(variable_object(guard), make_integer_operand(1, ik_int)), list);

@@ -3,8 +3,10 @@
 // CHECK-DAG: @{{.*}}fixed{{.*}} = internal constant
 // CHECK-DAG: @{{.*}}counted{{.*}} = internal global
 // CHECK-DAG: define {{.*}} @_Z6chosenii(
+// CHECK-DAG: define {{.*}} @_Zmi(
 // CHECK-DAG: define {{.*}} @main(
 struct Fixed { int x[2]; };
+extern "C" int operator-(Fixed f, int n) { return f.x[n]; }
 struct Counted { Fixed fixed; struct { mutable int uses; } part[2]; };
 int chosen(int i, int n) {
   static const Fixed fixed = {{1, 2}};

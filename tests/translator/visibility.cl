@@ -5,6 +5,7 @@
 // CHECK-DAG: define i32 @shown__6ClosedFv
 // CHECK-DAG: define hidden i32 @deep__Q2_6Closed5InnerFv
 // CHECK-DAG: define {{.*}}hidden i32 @get__{{.*}}Box
+// CHECK-DAG: @calls__{{.*}}count__{{.*}}Box{{.*}} = weak_odr hidden global
 // CHECK-DAG: define hidden i32 @size__6PushedFv
 // CHECK-DAG: define i32 @size__4OpenFv
 #define HIDDEN __attribute__((visibility("hidden")))
@@ -18,7 +19,10 @@ int Closed::count = 1;
 int Closed::size() { return 1; }
 int Closed::shown() { return 2; }
 int Closed::Inner::deep() { return 3; }
-template <class T> struct HIDDEN Box { int get() { return sizeof(T); } };
+template <class T> struct HIDDEN Box {
+  int get() { return sizeof(T) + count(); }
+  int count() { static int calls; return ++calls; }
+};
 #pragma GCC visibility push(hidden)
 struct Pushed { int size(); };
 #pragma GCC visibility pop
