@@ -148,7 +148,7 @@ class mangler {
   std::string text_;
   std::vector<candidate> known_;
   const il_type* signature_ = nullptr;  // whose parameters expressions name
-  uint32_t depth_ = 0;                  // of the lists of parameters that are open
+  std::vector<const il_type*> lists_;   // functions whose parameters are being written, and may be named, too
 };
 
 // --- What was there before ---
@@ -215,7 +215,7 @@ void mangler::encoding(const il_routine* r) {
   }
   const template_instance* instance = r->symbol ? r->symbol->function_instance : nullptr;
   if (instance) signature = instance->of->pattern;
-  const std::pair around(std::exchange(signature_, signature), std::exchange(depth_, 0));
+  const std::pair around(std::exchange(signature_, signature), std::exchange(lists_, {}));
   const il_type* local = local_class_around(r->parent_scope);
   if (local) function_around(local);
   const bool is_nested = is_nested_in(r->parent_scope);
@@ -233,7 +233,7 @@ void mangler::encoding(const il_routine* r) {
     text_ += '.';
     this->type(r->overridden_base);
   }
-  std::tie(signature_, depth_) = around;
+  std::tie(signature_, lists_) = around;
 }
 
 void mangler::function_name(const il_routine* r, const il_type* signature) {
@@ -257,13 +257,13 @@ void mangler::function_name(const il_routine* r, const il_type* signature) {
 void mangler::parameters(const il_type* routine_type) {
   const il_routine_type_supplement& supplement = *routine_type->routine_supplement;
   constexpr type_qualifier_set kOwn = tq_const | tq_volatile | tq_restrict;
-  ++depth_;
+  lists_.push_back(routine_type);
   for (const il_param_type* p = supplement.param_types; p; p = p->next) {
     const il_type* own = p->type;  // its own qualifiers are the function's affair
     while (is_cplusplus() && own->kind == tk_typeref && (own_qualifiers(own) & kOwn)) own = own->referenced_type;
     expandable_type(own, p->is_pack);
   }
-  --depth_;
+  lists_.pop_back();
   if (supplement.has_ellipsis) text_ += 'z';
   else if (!supplement.param_types) text_ += 'v';
 }
@@ -783,10 +783,17 @@ void mangler::expression(const pattern_node* node) {
       return expression(node->operands);
     case pnk_constant: return constant(node->constant);
     case pnk_parameter: {
-      const il_param_type* p = signature_ ? signature_->routine_supplement->param_types : nullptr;
-      size_t place = 0;
-      while (p && (!p->name || strcmp(p->name, node->name->name))) p = p->next, ++place;
-      text_ += depth_ ? "fL" + std::to_string(depth_ - 1) + 'p' : "fp";
+      const il_param_type* p = nullptr;
+      size_t place = 0, around = 0;
+      const auto finds_in = [&](const il_type* function) {
+        place = 0;
+        for (p = function->routine_supplement->param_types; p && (!p->name || strcmp(p->name, node->name->name)); p = p->next)
+          ++place;
+        return p != nullptr;
+      };
+      while (around < lists_.size() && !finds_in(lists_[lists_.size() - 1 - around])) ++around;
+      if (lists_.empty() && signature_) finds_in(signature_);
+      text_ += lists_.empty() ? "fp" : "fL" + std::to_string(around) + 'p';
       if (p) qualifiers(own_qualifiers(p->type));
       return number(place);
     }
@@ -802,7 +809,9 @@ void mangler::expression(const pattern_node* node) {
 
 void mangler::unresolved_name(const pattern_node* node) {
   if (node->operands) unresolved_prefix(node->operands, false);
-  source_text(node->name->name);
+  if (node->type) text_ += "oncv", type(node->type);
+  else if (const uint8_t kind = node->name->operator_kind) text_ += std::string("on") + kOperatorCodes[kind - 1].binary;
+  else source_text(node->name->name);
   if (node->has_args) arguments_of_unknown(node->args);
 }
 

@@ -39,7 +39,8 @@ symbol_header* operator_name(const char* text) {
   return kind ? opname_symbol_header(kind) : nullptr;
 }
 
-// At "operator". Its last token becomes the current one. Null: an error, or not built.
+}  // namespace
+
 symbol_header* read_operator_name(locator& name, il_type* object) {
   get_token();
   token_kind token = lex.curr_token;
@@ -66,6 +67,8 @@ symbol_header* read_operator_name(locator& name, il_type* object) {
   lex.curr_token_end_position = end;
   return conversion_symbol_header(name.conversion_type);
 }
+
+namespace {
 
 // --- A::B::name ---
 

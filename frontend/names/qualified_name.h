@@ -28,6 +28,9 @@ void join_member_name(const il_type* class_type);
 // Behind an object that has no class: i->N::I::~I(). The locator is a destructor's, its symbol the type I.
 void join_name_of_value();
 
+// At "operator". Its last token becomes the current one. Null: an error, or not built. `object`: what stands in front of
+// the ".".
+symbol_header* read_operator_name(locator& name, il_type* object);
 void refuse_operator_name(locator& name);                // where only plain names can stand: class operator+ { };
 
 // Where only types can stand: of "struct ::stat" and ": N::stat", not the function stat, which hides it elsewhere.

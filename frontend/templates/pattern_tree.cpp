@@ -10,6 +10,7 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/table_use.h"
+#include "frontend/names/qualified_name.h"
 #include "frontend/nesting.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
@@ -25,20 +26,22 @@ namespace {
 // Of two operators, the one with the larger number takes the operand between them.
 int precedence_of(uint8_t operator_kind) {
   switch (operator_kind) {
-    case 39: return 13;  // ->*
+    case 39: return 14;  // ->*
     case 7:
     case 8:
-    case 9: return 12;  // * / %
+    case 9: return 13;  // * / %
     case 5:
-    case 6: return 11;  // + -
+    case 6: return 12;  // + -
     case 26:
-    case 27: return 10;  // << >>
+    case 27: return 11;  // << >>
     case 16:
     case 17:
     case 32:
-    case 33: return 9;  // < > <= >=
+    case 33: return 10;  // < > <= >=
     case 30:
-    case 31: return 8;  // == !=
+    case 31: return 9;  // == !=
+    case 44:
+    case 45: return 8;  // <? >?
     case 11: return 7;  // &
     case 10: return 6;  // ^
     case 12: return 5;  // |
@@ -153,7 +156,7 @@ class tree_reader {
     for (;;) {
       const uint8_t op = operator_here();
       const bool is_dot_star = lex.curr_token == tok_dot_star;
-      const int precedence = is_dot_star ? 13 : precedence_of(op);
+      const int precedence = is_dot_star ? 14 : precedence_of(op);
       if (has_failed_ || !precedence || precedence < least) return left;
       get_token();
       pattern_node* node = make(pnk_operation, left);
@@ -171,12 +174,25 @@ class tree_reader {
   }
 
   // unary: size | '::'? new | '::'? 'delete' ('[' ']')? unary | (operator | '(' type-name ')') unary |
-  //        (primary | in-parentheses) postfix
+  //        'throw' expression? | (primary | in-parentheses) postfix
   pattern_node* unary() {
     nesting_level guard;
     const token_kind token = lex.curr_token;
     const uint8_t op = operator_here();
     if (token == tok_sizeof || token == tok_alignof) return size();
+    if (token == tok_real || token == tok_imag) {
+      get_token();
+      pattern_node* node = make(pnk_operation, unary());
+      node->code = token == tok_real ? "v18__real__" : "v18__imag__";
+      return node;
+    }
+    if (match_token(tok_throw)) {
+      const token_kind next = lex.curr_token;
+      const bool is_alone = next == tok_rparen || next == tok_comma || next == tok_colon || next == tok_end_of_source;
+      pattern_node* node = make(pnk_operation, is_alone ? nullptr : expression(2));
+      node->code = is_alone ? "tr" : "tw";
+      return node;
+    }
     const bool is_global = token == tok_colon_colon && (next_token() == tok_new || next_token() == tok_delete);
     if (is_global) get_token();
     if (lex.curr_token == tok_new) return new_object(is_global);
@@ -271,7 +287,7 @@ class tree_reader {
     return to;
   }
 
-  // postfix: (arguments | '[' expression ']' | ('.' | '->') 'template'? ('~' name | member) | '++' | '--')*
+  // postfix: (arguments | '[' expression ']' | ('.' | '->') 'template'? ('~' name | member | operator) | '++' | '--')*
   pattern_node* postfix(pattern_node* node) {
     while (!has_failed_) {
       const uint8_t op = operator_here();
@@ -289,10 +305,9 @@ class tree_reader {
         expect(tok_rbracket);
       } else if (lex.curr_token == tok_dot || op == 40) {
         get_token();
-        match_token(tok_template);
-        const bool is_destructor = match_token(tok_tilde);
-        if (lex.curr_token != tok_identifier) return fail();
-        pattern_node* selected = is_destructor || next_token() == tok_colon_colon ? name() : member(nullptr);
+        const bool is_template = match_token(tok_template), is_destructor = match_token(tok_tilde);
+        const bool is_one_word = lex.curr_token == tok_identifier && next_token() != tok_colon_colon && !is_destructor;
+        pattern_node* selected = is_one_word ? member(nullptr, is_template) : name();
         if (is_destructor && selected->kind != pnk_type) return fail();
         node = make(pnk_selection, node, selected);
         node->is_arrow = op == 40;
@@ -307,13 +322,23 @@ class tree_reader {
     return node;
   }
 
-  // primary: 'this' | named-cast | name | constant | type-name
+  // primary: 'this' | named-cast | 'typeid' '(' (type-name | expression) ')' | name | constant | type-name
   pattern_node* primary() {
     switch (lex.curr_token) {
       case tok_static_cast: return named_cast("sc");
       case tok_const_cast: return named_cast("cc");
       case tok_reinterpret_cast: return named_cast("rc");
       case tok_dynamic_cast: return named_cast("dc");
+      case tok_typeid: {
+        get_token();
+        expect(tok_lparen);
+        const bool is_of_type = starts_type();
+        pattern_node* node = make(pnk_operation, is_of_type ? of_type(type_name()) : expression(1));
+        node->code = is_of_type ? "ti" : "te";
+        expect(tok_rparen);
+        return node;
+      }
+      case tok_operator:
       case tok_identifier:
       case tok_colon_colon: return name();
       case tok_typename: return of_type(type_name_in_front_of_parenthesis());
@@ -383,21 +408,22 @@ class tree_reader {
     return s ? underlying_symbol(const_cast<symbol*>(s)) : nullptr;
   }
 
-  // name: '::'? 'template'? component ('::' 'template'? component)*
+  // name: '::'? ('template'? component '::')* ('template'? component | operator)
   pattern_node* name() {
     pattern_node* scope = nullptr;
     if (match_token(tok_colon_colon)) scope = make(pnk_global);
     for (;;) {
-      match_token(tok_template);
+      const bool is_template = match_token(tok_template);
+      if (lex.curr_token == tok_operator) return operator_name(scope);
       if (lex.curr_token != tok_identifier) return fail();
-      pattern_node* part = component(scope);
+      pattern_node* part = component(scope, is_template);
       if (has_failed_ || !match_token(tok_colon_colon)) return part;
       scope = part;
     }
   }
 
   // component: identifier (template-args '>')? | member
-  pattern_node* component(pattern_node* scope) {
+  pattern_node* component(pattern_node* scope, bool is_template) {
     const symbol_header* header = lex.curr_token_locator.header;
     const symbol* s = meaning(scope, header);
     if (s) s = underlying_symbol(const_cast<symbol*>(s));
@@ -435,7 +461,7 @@ class tree_reader {
       node = make(s->kind == sk_routine ? pnk_function : pnk_variable);
       node->symbol = s;
     } else {
-      return member(scope);
+      return member(scope, is_template);
     }
     node->operands = scope;
     node->name = header;
@@ -444,15 +470,24 @@ class tree_reader {
   }
 
   // member: identifier (template-args '>')?
-  pattern_node* member(pattern_node* scope) {
+  pattern_node* member(pattern_node* scope, bool is_template) {
     pattern_node* node = make(pnk_member, scope);
     node->name = lex.curr_token_locator.header;
     get_token();
-    if (lex.curr_token != tok_lt || !node->name->names_template) return node;
+    if (lex.curr_token != tok_lt || !(is_template || node->name->names_template)) return node;
     node->has_args = true;
     node->args = scan_template_args();
     expect(tok_gt);
     return node;
+  }
+
+  pattern_node* operator_name(pattern_node* scope) {
+    locator written{};
+    pattern_node* node = make(pnk_member, scope);
+    node->name = read_operator_name(written, nullptr);
+    node->type = written.conversion_type;
+    get_token();
+    return node->name ? node : fail();
   }
 
   bool has_failed_ = false;

@@ -23,7 +23,7 @@ enum pattern_node_kind : uint8_t {
   pnk_this,
   pnk_function, pnk_variable, // one that is known
   pnk_type, pnk_namespace, pnk_global, // in front of "::"; the operand: what is in front of it as it is written
-  pnk_member                 // `name`, of the operand if there is one
+  pnk_member                 // `name`, of the operand if there is one; with `type`: a conversion to it
 };
 
 struct pattern_node {
