@@ -270,10 +270,15 @@ void c_gen_state::put_class_definition(const il_type* type) {
   if (!begin_entity(is_needed)) return;
   put_entity_pragmas(type);
   set_output_position(type->decl_position);
-  const bool fills = !has_layout_of_c(type);
   uint64_t natural = 1, end = 0, size = 0;
+  bool has_member = false;
   for (const il_field* field = type->first_field; field; field = field->next)
-    if (field->name || !field->is_bit_field) natural = std::max(natural, alignment_in_c(field->type));
+    if (field->name || !field->is_bit_field) {
+      natural = std::max(natural, alignment_in_c(field->type));
+      has_member = true;
+    }
+  // Compilers don't agree on what unnamed bit-fields alone take.
+  const bool fills = !has_layout_of_c(type) || (!has_member && type->first_field);
   put_str(type->kind == tk_union ? "union " : "struct ");
   if (fills) put_str("__attribute__((packed)) ");
   if (type->alignment > (fills ? 1 : natural)) put_str("__declspec(align(" + std::to_string(type->alignment) + ")) ");
@@ -284,7 +289,6 @@ void c_gen_state::put_class_definition(const il_type* type) {
     for (; end < place; end += std::min<uint64_t>(64, place - end))
       put_str("long long : " + std::to_string(std::min<uint64_t>(64, place - end)) + "; ");
   };
-  bool has_member = false;
   for (const il_field* field = type->first_field; field; field = field->next) {
     if (fills && field->is_bit_field && !field->name) continue;
     put_entity_pragmas(field);
@@ -304,7 +308,6 @@ void c_gen_state::put_class_definition(const il_type* type) {
     put_note(layout_text(field));
     end += field->is_bit_field ? field->bit_size : skip_typerefs(field->type)->size * 8;
     size = std::max(size, end);
-    has_member |= field->name || !field->is_bit_field;
   }
   // The alignment rounds the size up. What goes beyond that is missing.
   const uint64_t bytes = round_up(size, 8) / 8;
