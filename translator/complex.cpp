@@ -96,7 +96,7 @@ llvm::Value* T2lBuilder::complexQuotient(llvm::Value* left, llvm::Value* right) 
 llvm::Value* T2lBuilder::imaginaryOperation(expr_operator_kind op, llvm::Value* left, llvm::Value* right) {
   switch (op) {
     case eok_jmultiply: return irBuilder.CreateFNeg(irBuilder.CreateFMul(left, right, "tmp"), "tmp");
-    case eok_jdivide: return irBuilder.CreateFNeg(irBuilder.CreateFDiv(left, right, "tmp"), "tmp");
+    case eok_jdivide: return irBuilder.CreateFNeg(floatQuotient(left, right), "tmp");
     case eok_fjadd: return makeComplex(left, right);
     case eok_jfadd: return makeComplex(right, left);
     case eok_fjsubtract: return makeComplex(left, irBuilder.CreateFNeg(right, "tmp"));

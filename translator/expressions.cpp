@@ -42,7 +42,10 @@ llvm::Value* T2lExprTranslator::rvalueOf(const il_expr_node* node) {
   if (!node) return nullptr;
   if (!startsWithValue(node)) return leafValue(node);
   llvm::SmallVector<const il_expr_node*, 8> pending;
-  for (; startsWithValue(node); node = node->operands) pending.push_back(node);
+  for (; startsWithValue(node); node = node->operands) {
+    if (node->op == eok_question) translator.debugInfo.setLocationFromExpr(builder.irBuilder, node->operands);
+    pending.push_back(node);
+  }
   llvm::Value* value = leafValue(node);
   while (!pending.empty()) {
     node = pending.pop_back_val();

@@ -64,3 +64,14 @@ int fourth(char c) {
   return n;
 }
 #endif
+
+// The arms of a conditional stand where its condition does.
+// RUN: %ir -g -DCONDITIONAL %s | FileCheck %s --check-prefix=CONDITIONAL
+// CONDITIONAL: sdiv i32 {{.*}} !dbg ![[LINE:[0-9]+]]
+// CONDITIONAL: ![[LINE]] = !DILocation(line: [[# @LINE + 4]], column: 11
+#ifdef CONDITIONAL
+int fifth(int x) {
+  return x +
+         (x > 3 ? x / 3 : x);
+}
+#endif
