@@ -74,8 +74,12 @@ void trace_copy(const char* step, const source_corresp* entity, il_entry_kind ki
   db_entry(entity, kind);
 }
 
-void trace_unit(const char* step, uint32_t number) {
-  if (trace.debug_level >= 1) fprintf(diag.debug_output_file, "%s sec trans unit %u\n", step, number);
+// The files of all units are in one list, the primary's first.
+void trace_unit(const char* step, uint32_t number, const char* end = ":") {
+  const il_source_file* file = il.header.source_files;
+  for (; file && number; --number) file = file->next;
+  if (trace.debug_level >= 1)
+    fprintf(diag.debug_output_file, "%s sec trans unit %s%s\n", step, file ? file->file_name : "", end);
 }
 
 // So that the walk over all that came enters it.
@@ -607,6 +611,7 @@ void joined_names::join(const il_state& other, const std::vector<int32_t>& bodie
       report_incompatible_decl(declaration(p.type), declaration(p.partner));
     if (!p.is_refuted || has_linkage) join_types(p.type, p.partner);
   }
+  trace_unit("Done preparing copy from", units_, "");
   trace_unit("Copying from", units_);
   set_canonical_entity(scope, into);
   for (il_template* one : templates) {
@@ -621,6 +626,7 @@ void joined_names::join(const il_state& other, const std::vector<int32_t>& bodie
   append_orphans(other);
   il.header.universal_char_names_used |= other.header.universal_char_names_used;
   il.header.vla_used |= other.header.vla_used;
+  trace_unit("Done copying from", units_, "");
   trace_unit("Wrapping up copy from", units_);
   redirect_pointers(bodies);
   check_types_of_pairs();
