@@ -275,7 +275,10 @@ static void read_waiting_copy(size_t number) {
   classes.waiting_copies.erase(classes.waiting_copies.begin() + number);
   instantiation_context context(routine->symbol, needed_at, true);
   traced t(3, "scan_function_body_wrapper");
-  read_copy(copy, *static_cast<kept_body*>(routine->deferred_body));
+  kept_body& body = *static_cast<kept_body*>(routine->deferred_body);
+  if (!routine->is_template_instance) return read_copy(copy, body);
+  instantiation_scope scope;           // as the original was
+  read_copy(copy, body);
 }
 
 void read_waiting_copies() {

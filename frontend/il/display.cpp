@@ -23,8 +23,8 @@ namespace {
 
 const char* const kStatementNames[] = {
     "expr", "if",           "while",       "goto",          "label", "return", "block",     "end-test-while",
-    "for",  "for-each",     "switch-case", "switch",        "init",  "asm",    "try-block", "microsoft-try",
-    "decl", "set-vla-size", "vla-decl",    "assigned-goto", "empty"};
+    "for",  "for each",     "switch-case", "switch",        "init",  "asm",    "try-block", "microsoft-try",
+    "decl", "set-vla-size", "vla-decl",    "assigned goto", "empty"};
 const char* const kLifetimeNames[] = {"global_static", "block", "block_after_label", "function_static",
                                       "expr_temporary", "try_block"};
 
@@ -700,6 +700,7 @@ void il_display::scope(const il_scope* scope) {
   add(scope_kind_name(scope->kind)).add(" scope ").add(std::to_string(scope->number));
   if (scope->kind == sck_function) add(" (").name(scope->assoc_routine, iek_routine).add(")");
   if (scope->kind == sck_class || scope->kind == sck_enum) add(" (").name(scope->assoc_type, iek_type).add(")");
+  if (scope->kind == sck_namespace) add(" (").name(scope->assoc_namespace, iek_namespace).add(")");
 }
 
 void il_display::types_of(const il_scope* scope, int indent) {

@@ -877,8 +877,10 @@ TEST(CPlusPlus, CopiesBetweenMemories) {
        "2:2336"},
       {"char (&f(const int &))[1]; char (&f(const local int &))[2];\n"
        "kernel void k(global int *g, local int *l) { typedef char t[sizeof(f(*l)) == 2 && sizeof(f(*g)) == 1 ? 1 : -1]; }", ""},
+      {R"(int f(int, char); struct S { template <class... T> int get(T... t) { return f(t...) + sizeof...(t); } };
+          kernel void k(global int *p, local S *l) { p[0] = l->get(1, 'a'); })", "", {"--c++11"}},
   };
-  for (Case& c : cases) c.options = {"--c++", "--no_warnings"};
+  for (Case& c : cases) c.options.insert(c.options.begin(), {"--c++", "--no_warnings"});
   check(cases);
 }
 

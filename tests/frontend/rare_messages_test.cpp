@@ -553,6 +553,7 @@ TEST(RareMessages, Declarations) {
       {"1:150", "int main(); int main(int, char **);"},
       {"2:250", "template<class T> struct A { friend void f() { } friend void g() { } }; A<int> a;\nvoid g(); void f() { }"},
       {"1:1821r", "int main(int, unsigned char **);", {"--remarks"}},
+      {"2:327r", "struct A { friend int f(A); friend int g(A);\nfriend int f(A); };", {"--remarks"}},
       {"1:1586", "int f(int)(3);"},
       {"1:1767", "enum E { a }; int E::*p;", {"--c++11"}},
       {"1:470", "template<class T> struct A { }; union A<int> *p;"},
