@@ -130,7 +130,8 @@ bool scan_alias_declaration() {
   if (!opt.cplusplus11_mode) return false;
   join_name();
   if (lex.curr_token != tok_identifier) return false;
-  if (next_token() != tok_assign && next_token() != tok_lbracket) return false;        // "using T [[x]] = int;"
+  const token_kind behind = next_token();                  // "using T [[x]] = int;"
+  if (behind != tok_assign && behind != tok_lbracket && behind != tok_attribute) return false;
   decl_parse_state state{};
   state.start = state.specifiers_start = lex.curr_token_position;
   state.written_storage_class = sc_typedef;
@@ -143,6 +144,8 @@ bool scan_alias_declaration() {
   required_token(tok_assign, msg_exp_assign);
   state.defines_type = begins_class(lex.curr_token) || lex.curr_token == tok_enum;
   state.declared_type = state.specifier_type = type_name(nullptr, true);
+  if (!is_error_type(state.declared_type))
+    apply_type_attributes(state.declared_type, take_type_attributes(state.leading_attributes));
   declare_typedef(state, name);
   return true;
 }

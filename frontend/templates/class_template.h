@@ -13,6 +13,9 @@ void class_template_declaration(template_params&& params, token_cache tokens,
 // Makes the record of a template, which `s` declares.
 template_symbol_supplement& new_template(symbol* s, template_params&& params);
 
+// Packs stand last, and behind a default each parameter has one.
+void check_param_list_order(const template_params& params);
+
 void read_class_instance(template_instance& instance);   // gives it the members that its source has
 
 // Is `instance` inside too many others of the template? Each may need several, so the first such one ends all.
