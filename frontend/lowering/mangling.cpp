@@ -120,6 +120,7 @@ class mangler {
   void template_name(const symbol* named);
   void constant(const il_constant* value);
   void entity(const source_corresp* named, bool is_function);
+  void guid(il_type* of);
   void text_alone(const char* text);
 
   // --- What a template's text tells (templates/pattern_tree.h) ---
@@ -607,6 +608,7 @@ void mangler::constant(const il_constant* value) {
       return;
     case ck_address:
       if (!is_reference_type(value->type)) text_ += "ad";
+      if (value->address_base_kind == abk_uuidof) return guid(value->address_type);
       return entity(value->address_base_kind == abk_routine ? static_cast<source_corresp*>(value->address_routine)
                                                             : value->address_variable,
                     value->address_base_kind == abk_routine);
@@ -640,6 +642,13 @@ void mangler::entity(const source_corresp* named, bool is_function) {
     if (is_nested) text_ += 'E';
   }
   text_ += 'E';
+}
+
+void mangler::guid(il_type* of) {
+  const char* written = is_void_type(of) ? nullptr : guid_of(of);
+  std::string digits = written ? written : std::string(32, '0');
+  digits.erase(std::remove(digits.begin(), digits.end(), '-'), digits.end());
+  text_ += "L_Z38__UUID" + digits + 'E';
 }
 
 // --- What a template's text tells ---

@@ -3,6 +3,8 @@
 // CHECK: u8[]:120,86,52,18,188,154,240,222,18,52,86,120,154,188,222,240,1,0,171,17,1
 // RUN: %run -k declared -o "-w -Wf,--opencl=0 -x vuz++ -Wf,--microsoft -DDECLARED" %s u8[3]:9 | FileCheck %s --check-prefix OWN
 // OWN: u8[]:120,188,240
+// RUN: %ir --opencl=0 --c++ --microsoft --no_warnings --emit=spir -DDECLARED %s | FileCheck %s --check-prefix LINKED
+// LINKED: @_Z4lastIXadL_Z38__UUID123456789abcdef0123456789abcdef0EEEhv(
 #ifdef DECLARED
 struct _GUID { unsigned long Data1; unsigned short Data2, Data3; unsigned char Data4[8]; };
 #endif
@@ -20,8 +22,9 @@ extern "C" void test(unsigned char *out) {
   out[20] = &__uuidof(D<S>) == &__uuidof(S);
 }
 #ifdef DECLARED
+template <const _GUID *guid> unsigned char last() { return guid->Data4[7]; }
 extern "C" void declared(unsigned char *out) {
   const _GUID &guid = __uuidof(S);
-  out[0] = guid.Data1; out[1] = guid.Data2; out[2] = guid.Data4[7];
+  out[0] = guid.Data1; out[1] = guid.Data2; out[2] = last<&__uuidof(S)>();
 }
 #endif
