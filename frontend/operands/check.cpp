@@ -259,7 +259,7 @@ bool convert_condition_to_bool(operand& op) {
   if (op.kind == ok_error || is_error_type(op.type) || !require_operand_of_template_argument(op)) return false;
   fold_pointer_operand_to_address(op);
   if (is_vector_type(op.type)) return true;
-  bool to_bool = is_cplusplus() && opt.bool_enabled;
+  const bool to_bool = is_cplusplus() && (opt.bool_enabled || is_ptr_to_member_type(op.type));
   user_conversion_info found;
   if (to_bool ? !require(find_conversion(op, bool_type(), co_condition, found), op, msg_expr_not_bool)
               : !require_arithmetic_or_pointer_operand(op))
