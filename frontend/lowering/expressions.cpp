@@ -246,6 +246,39 @@ il_expr_node* body_lowering::change_arms(const il_expr_node* change, il_expr_nod
   return node;
 }
 
+// "*p;" reads nothing in C++, so p may be null. What is volatile is read all the same, as g++ does.
+static il_expr_node* without_reading(il_expr_node* node) {
+  if (node->kind != enk_operation || is_void_type(node->type)) return node;
+  il_expr_node *first = node->operands, *second = first ? first->next : nullptr;
+  const auto leads_to_volatile = [](const il_expr_node* pointer) {
+    return own_qualifiers(skip_typerefs(pointer->type)->pointed_type) & tq_volatile;
+  };
+  switch (node->op) {
+    case eok_points_to_field:
+      if (own_qualifiers(second->field->type) & tq_volatile) return node;
+      [[fallthrough]];
+    case eok_indirect:
+      if (!is_pointer_type(first->type) || leads_to_volatile(first)) return node;
+      first->next = nullptr;
+      return first;
+    case eok_subscript:
+      if (!is_pointer_type(first->type) || leads_to_volatile(first)) return node;
+      first->next = nullptr;
+      return sequence(first, second);
+    case eok_comma:
+      first->next = nullptr;
+      return sequence(first, without_reading(second));
+    case eok_question: {
+      il_expr_node* third = second->next;
+      second->next = third->next = nullptr;
+      first->next = as_void(without_reading(second));
+      first->next->next = as_void(without_reading(third));
+      return make_operation(eok_question, void_type(), first);
+    }
+    default: return node;
+  }
+}
+
 // --- The walk. A sum of ten thousand terms is a tree that deep on its left side: that side is a loop ---
 
 il_expr_node* body_lowering::lower_lasting(il_expr_node* expr) {
@@ -297,6 +330,7 @@ il_expr_node* body_lowering::lower(il_expr_node* expr) {
     auto [node, rest] = spine_.back();
     spine_.pop_back();
     il_expr_node* last = node->operands = result;
+    const bool is_discarded = node->is_value_discarded;
     const bool may_be_skipped = node->op == eok_land || node->op == eok_lor || node->op == eok_question;
     conditional_ += may_be_skipped;
     const size_t of_first = objects_made();
@@ -320,6 +354,7 @@ il_expr_node* body_lowering::lower(il_expr_node* expr) {
       result->next = right;
     }
     result = sequence(before, lower_operation(node));
+    if (is_discarded) result = without_reading(result);
     result->next = nullptr;
   }
   return result;
