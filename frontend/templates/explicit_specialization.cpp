@@ -559,7 +559,8 @@ class instantiation_directive {
       if (is_named) s->routine->is_specialization = true;  // inline or not
       return;
     }
-    if (s->is_explicit_instance) diag_at(microsoft_warns_or(sev_soft_error), msg_dupl_explicit_instantiation, at_, s);
+    if (s->is_explicit_instance && !is_pragma_)
+      diag_at(microsoft_warns_or(sev_soft_error), msg_dupl_explicit_instantiation, at_, s);
     s->is_instantiated_elsewhere = false;
     s->is_explicit_instance = true;
     if (!with_class) templates.explicit_instances.push_back({s, at_});

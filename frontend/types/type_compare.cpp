@@ -302,7 +302,8 @@ bool overload_distinguishable(symbol* existing, il_type* new_type, message_id& m
       continue;
     if (added.has_ellipsis != present.has_ellipsis) continue;
     const il_param_type *p = added.param_types, *q = present.param_types;
-    while (p && q && p->is_pack == q->is_pack && f_types_are_compatible(p->type, q->type, cf_compare_typeof)) {
+    while (p && q && p->is_pack == q->is_pack &&         // f(int) is f(const int)
+           f_types_are_compatible(skip_typerefs(p->type), skip_typerefs(q->type), cf_compare_typeof)) {
       p = p->next;
       q = q->next;
     }
