@@ -537,6 +537,12 @@ TEST(RareMessages, Declarations) {
       {"1:329", "void f(); struct A { friend inline void ::f(); };"},
       {"", "inline void f(); struct A { friend inline void ::f(); }; void f() { }"},
       {"1:1811 1:1809", "struct A { A(volatile A &) = default; A &operator=(volatile A &) = default; };", {"--c++11"}},
+      {"1:1809", "struct A { A &operator=(A) = default; };", {"--c++11"}},
+      {"1:754", "struct A { int f(int) volatile; static int f(const int); };"},
+      {"2:269", "struct A { void f(); }; struct B { void f(int); }; struct C : A, B { };\nstruct D : C { using C::f; };"},
+      {"2:1356r 3:264r",
+       "typedef __typeof__(sizeof 0) size; struct A { void *operator new(size); void operator delete(void *);\n"
+       "void *operator new(size, int); };\nstruct B : A { void *operator new(size); }; struct M { ~M(); };", {"--remarks"}},
       {"1:1736", "void *f() { return [] { return this; }(); }", {"--c++11"}},
       {"1:543w", "void f() throw(int) { } inline void g() throw() { } struct A { void h() throw() { } }; void i() throw();",
        {"--strict", "--no_exceptions"}},
