@@ -516,7 +516,7 @@ template <class Entity> void joined_names::take(il_list<Entity> list, il_list<En
 // Once both lead to the same structures.
 void joined_names::check_types_of_pairs() {
   for (const declaration_pair& pair : declarations_)
-    if (!f_types_are_compatible(pair.type, pair.other_type, cf_accept_error | cf_typeof_and_bounds | cf_strict_enum) ||
+    if (!f_types_are_compatible(pair.type, pair.other_type, cf_accept_error | cf_typeof_and_bounds) ||
         have_other_exceptions(pair.one, pair.type, pair.other_type))
       report_incompatible_decl(pair.one, pair.other);
     else if (pair.are_definitions) report_already_defined(pair.one, pair.other);
