@@ -23,4 +23,5 @@ static inline char* placeOfBase(char* object, const BaseClass* b) {
   return b->flags & VIRTUAL ? *(char**)(object + b->offset) : object + b->offset;
 }
 
-static inline int isSame(const TypeInfo* a, const TypeInfo* b) { return a == b || (a->id && a->id == b->id); }
+static inline const void* identity(const TypeInfo* type) { return type->id ? (const void*)type->id : type; }
+static inline int isSame(const TypeInfo* a, const TypeInfo* b) { return identity(a) == identity(b); }
