@@ -20,6 +20,7 @@
 #include "frontend/types/base_classes.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
+#include "frontend/types/type_walk.h"
 
 namespace fe {
 namespace {
@@ -88,6 +89,7 @@ il_variable* type_info_variable(il_type* type) {
   if (!is_type_of_one_unit(type)) {
     id = make_generated_variable("__TID_" + code, integer_type(ik_char), sc_unspecified);
     id->is_weak = true;
+    id->visibility = most_restrictive_class_visibility(type);
   }
   text_output_control name;
   name.expand_typedefs = true;                             // whoever asks first

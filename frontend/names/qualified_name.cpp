@@ -108,7 +108,7 @@ bool begins_qualified_name() {
            (next_token() == tok_colon_colon || template_arguments_follow() || dot_names_member());
   if (lex.curr_token != tok_colon_colon) return false;
   token_kind next = next_token();
-  return next == tok_identifier || next == tok_operator; // not "::new" and "::delete"
+  return next == tok_identifier || next == tok_operator || next == tok_super;         // not "::new" and "::delete"
 }
 
 // "template" in front of a name with arguments, which only templates need.

@@ -203,6 +203,20 @@ void check_type_for_deprecated_use(il_type* type, const source_position& positio
   }, twf_return | twf_params | twf_template_args | twf_exceptions | twf_enclosing_class);
 }
 
+uint8_t most_restrictive_class_visibility(il_type* type) {
+  static constexpr uint8_t kRanks[] = {0, 3, 2, 4, 1};   // not set, hidden, protected, internal, default
+  uint8_t result = 0;
+  traverse_type_tree(
+      type,
+      [&](il_type* t, bool&) {
+        const uint8_t visibility = is_class_kind(t->kind) ? t->class_supplement->visibility : 0;
+        if (kRanks[visibility] > kRanks[result]) result = visibility;
+        return false;
+      },
+      kEverything | twf_skip_typerefs);
+  return result;
+}
+
 bool is_template_dependent_type(il_type* type) {
   if (!is_cplusplus()) return false;
   return traverse_type_tree(

@@ -27,6 +27,7 @@ bool are_same_stand_in(const il_type* a, const il_type* b);      // (templates/)
 bool type_contains_error(il_type* type);
 bool depends_on_error(il_type* type);  // also: is a template's class in it that is read for its errors alone?
 bool type_contains_vla(il_type* type);
+uint8_t most_restrictive_class_visibility(il_type* type);        // of all classes in it
 bool is_template_dependent_type(il_type* type);          // false in C
 void check_type_for_deprecated_use(il_type* type, const source_position& position);
 

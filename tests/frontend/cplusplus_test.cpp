@@ -1559,7 +1559,8 @@ TEST(CPlusPlus, MicrosoftDialect) {
           struct B : A, Z { void f() { __super::f(); __super::f(1); int x = __super::g + __super::h(); x++; } };
           void g() { __super::f(); }
           struct C : A { void h() { __super f(); } };
-          struct D : A { void h() { A::__super::f(); } };)", "3:1151 4:1152 5:1150"},
+          struct D : A { void h() { A::__super::f(); } };
+          struct E : A { void h() { ::__super::f(); } };)", "3:1151 4:1152 5:1150 6:1150"},
       {R"(int a, const b, long c; typedef char t[sizeof c == sizeof(long) ? 1 : -1];
           int d, static e;
           void f() { int i = 1; for (int i = 0; i < 3; ++i) { } i++; }
