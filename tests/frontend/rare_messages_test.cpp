@@ -260,6 +260,9 @@ TEST(RareMessages, WhatOnlyThisUnitCanDefine) {
 }
 
 TEST(RareMessages, Operands) {
+  const char kPartsOfValues[] =
+      "struct A { int x; }; struct B : A { }; struct V : virtual A { }; B f(); V g();\n"
+      "void h() { f().x = 1; }\nvoid i() { g().x++; }\nint *p = &f().x;\nint &r = f().x; const int &s = f().x;";
   check_programs({
       {"1:507", "struct A { void f(); void g() { void (A::*p)() = &f; (this->*p)(); } };"},
       {"", "struct A { void f(); void g() { void (A::*p)() = &f; (this->*p)(); } };",
@@ -284,8 +287,9 @@ TEST(RareMessages, Operands) {
       {"2:59 3:850", "int f();\nenum { a = int(f()) };\nenum { b = double(2.5) };", {"--strict"}},
       {"1:2187", "struct V { int operator[](int); }; struct T { V v; }; int i = __builtin_offsetof(T, v[1]);"},
       {"1:1737", "int f() { union { int a; }; a = 1; return [=]() { return a; }(); }", {"--c++11"}},
-      {"2:139 3:139 4:161 5:464", "struct A { int x; }; struct B : A { }; struct V : virtual A { }; B f(); V g();\n"
-       "void h() { f().x = 1; }\nvoid i() { g().x++; }\nint *p = &f().x;\nint &r = f().x; const int &s = f().x;"},
+      {"2:139 3:139 4:161 5:464", kPartsOfValues, {"--no_g++"}},
+      {"4:161 5:464", kPartsOfValues},
+      {"2:139 3:139", "struct A { const int x; int b : 3; A(); }; A f(); const A g(); void h() {\nf().x = 1;\ng().b = 1; }"},
       // Every class has an assignment; what isn't of the class and can't become so fits none.
       {"2:352 3:352 5:375", "struct P { int x; }; struct A { A &operator=(const A &); }; struct Q { operator P(); };\n"
        "void f(P p) { p = 1; }\nvoid g(A a, P p) { a = p; }\nvoid h(P p, Q q) { p = q; }\n"
