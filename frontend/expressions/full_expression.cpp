@@ -338,6 +338,27 @@ il_expr_node* scan_lasting_expression(il_type* type) {
 
 // --- Checks ---
 
+// A call gives an object or a reference, too. `at`: where it stands, if it has no place of its own.
+static void check_unused_result(const il_expr_node* node, const source_position& at) {
+  if (node->kind == enk_object_lifetime) return check_unused_result(node->lifetime_expr, at);
+  if (node->kind == enk_temp_init) {
+    const il_dynamic_init& init = *node->dynamic_init;
+    const bool is_value = init.kind == dik_expression || init.kind == dik_call_returning_class_via_cctor;
+    return is_value ? check_unused_result(init.expr, at) : void();
+  }
+  if (node->kind != enk_operation) return;
+  if (node->op == eok_ref_indirect) return check_unused_result(node->operands, at);
+  if (node->op == eok_comma) return check_unused_result(node->operands->next, at);
+  if (node->op == eok_question) {
+    check_unused_result(node->operands->next, at);
+    return check_unused_result(node->operands->next->next, at);
+  }
+  if (!is_call_operator(node->op)) return;
+  const il_type* routine_type = called_type(node->operands);
+  if (routine_type->kind == tk_routine && routine_type->routine_supplement->warn_unused_result)
+    warning_in_expr_at(msg_unused_call_result, node->start_position.seq ? node->start_position : at);
+}
+
 bool check_expression_has_effect(const operand& op) {
   if (op.kind == ok_error || op.is_noop || !value_is_used() || is_void_type(op.type)) return true;
   if (op.kind != ok_expression || !walk_expr_for_side_effects(op.expr)) {
@@ -349,11 +370,7 @@ bool check_expression_has_effect(const operand& op) {
     warning_in_expr_at(msg_expr_has_no_effect, is_part ? last->start_position : op.start_position);
     return false;
   }
-  const il_expr_node* call = op.expr;
-  if (call->kind != enk_operation || !is_call_operator(call->op)) return true;
-  const il_type* routine_type = called_type(call->operands);
-  if (routine_type->kind == tk_routine && routine_type->routine_supplement->warn_unused_result)
-    warning_in_expr_at(msg_unused_call_result, op.start_position);
+  check_unused_result(op.expr, op.start_position);
   return true;
 }
 

@@ -138,6 +138,8 @@ void build_address(const operator_use& use) {
   } else if (opt.source_dialect == dialect_old_c && op.state == os_lvalue && is_array_type(op.type)) {
     warning_in_expr_at(msg_address_of_array_has_no_effect, at);
     convert_operand_value(op);
+  } else if (opt.microsoft_bugs && opt.microsoft_version < 1400 && is_string_literal(op)) {
+    convert_operand_value(op);                             // char *p = &"text";
   } else if ((op.state == os_lvalue && (!op.is_xvalue || is_function_type(op.type))) || op.state == os_function) {
     take_operand_address(op, &at);
   } else if (is_cplusplus() && op.kind == ok_expression && is_class_type(op.type)) {

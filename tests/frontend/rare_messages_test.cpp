@@ -275,6 +275,11 @@ TEST(RareMessages, Operands) {
        "struct S { int f() TELLS; void g() DIES; int h() { f(); g(); } };\nvoid i(S *s) { s->f(); (void)s->f(); }\n"
        "int j(S s) { s.g(); } int k(S *s) { s->g(); }",
        {"--g++"}},
+      {"2:1653w 3:1653w 4:1653w 5:1653w 6:1653w 6:1653w",
+       "#define TELLS __attribute__((warn_unused_result))\nstruct S { ~S(); }; S s() TELLS; void a() { s(); }\n"
+       "struct P { int i; }; P p() TELLS; void b() { p(); }\nint &r() TELLS; void c() { r(); r() = 1; r()++; }\n"
+       "int f() TELLS; int g(); void d() { g(), f(); (void)f(); }\nvoid e(int i) { i ? f() : f(); i && f(); }"},
+      {"", "const char *p = &\"text\";", {"--microsoft", "--microsoft_bugs", "--microsoft_version=1310"}},
       {"1:353", "struct A { int operator+(int); }; struct B { int operator+(int); }; struct C : A, B { }; "
                 "int f(C c) { return c + 1; }"},
       {"2:269 3:269", "struct A { void *operator new(unsigned); void *operator new[](unsigned); }; struct B : A { }; struct C : A { };\n"
