@@ -166,6 +166,8 @@ static il_type* common_type_by_conversion(const operand& a, const operand& b, co
 }
 
 il_type* ptr_to_member_common_type(const operand& a, const operand& b, const source_position& at) {
+  if (is_ptr_to_member_type(a.type) && is_null_pointer(b)) return a.type;  // false, too, which a could become
+  if (is_ptr_to_member_type(b.type) && is_null_pointer(a)) return b.type;
   il_type* common = common_type_by_conversion(a, b, at);
   if (common && (is_ptr_to_member_type(common) || is_error_type(common))) return common;
   if (is_ptr_to_member_type(a.type) && is_ptr_to_member_type(b.type)) {  // of the class that has both, as const as both

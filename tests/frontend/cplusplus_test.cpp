@@ -1058,13 +1058,14 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
           void f(bool k) { const volatile int C::*r = k ? &A::c : &C::v; r = k ? &A::c : &C::d; }
           const int A::*A::*s = m;)", "5:146"},
       // The names of constants that are 0 are null pointers. The bits of vectors are those of others as wide.
-      {R"(struct S { int i; }; void f(int *, int S::*); void g() { const int k = 0; const bool b = false; f(k, b); int *p = k; p = b; p == k; k != p; p = b ? p : k; }
+      {R"(struct S { int i; }; void f(int *, int S::*); void g() { const int k = 0; const bool b = false; f(k, b); int *p = k; p = b; p == k; k != p; p = b ? p : k;
+            int S::*m = k; m == b; m = k != m ? m : b; }
           void h(int i) { const int k = i, l = 1; int *p = k;
             p = l; }
           typedef int V __attribute__((vector_size(8))); typedef short W __attribute__((vector_size(8)));
           long long i(V v, W w) { v = reinterpret_cast<V>(w); v = static_cast<V>(v); return reinterpret_cast<long long>(v); }
           int j(V v) { return reinterpret_cast<int>(v); }
-          struct R { int i; }; R k(int i) { return reinterpret_cast<R>(i); })", "2:146 3:516 6:174 7:119"},
+          struct R { int i; }; R k(int i) { return reinterpret_cast<R>(i); })", "3:146 4:516 7:174 8:119"},
       {R"(struct S { template <class T> operator T ***() { const int ***p = 0; return p; } } s; const int *const *const *p = s;)", ""},
       // Without its class's name, a function in it is no member that a pointer leads to.
       {R"(struct A { static int f(int (A::*)()), f(int (*)(int)); int g(); static int g(int); template <class T> static int h(T);
