@@ -115,7 +115,7 @@ bool begins_qualified_name() {
 bool match_template_word() {
   const source_position at = lex.curr_token_position;
   if (!match_token(tok_template)) return false;
-  if (scopes.instantiation_context < 0 && !in_pattern())
+  if (scopes.instantiation_context < 0 && !in_pattern() && !opt.cplusplus11_mode)
     diag_at(strict_or(sev_warning), msg_disambiguating_template_outside_template, at);
   return true;
 }

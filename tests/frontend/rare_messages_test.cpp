@@ -588,6 +588,7 @@ TEST(RareMessages, Declarations) {
       {"1:1104", "void f(int i) { L: if (i) goto *i; goto *&&L; }"},
       {"1:958 1:1165w 1:2281", "int a[3] = { [1] : 2 }, i = { 1, { } };", {"--c", "--gcc"}},
       {"1:1773w", "typedef int &R; int i; R &r = i; const R &s = i;"},
+      {"", "struct S { template<class T> void f() { } }; void g(S s) { s.template f<int>(); }", {"--c++11", "--strict"}},
       {"1:1142w", "struct S { template<class T> void f() { } }; void g(S s) { s.template f<int>(); } "
                   "template<class T> void h(T t) { t.template f<int>(); } void k(S s) { h(s); }"},
       {"2:65", "typedef int T; struct S { int a; }\nT f() { S s = { 1 }; return s.a; }"},
