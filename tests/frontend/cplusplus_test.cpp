@@ -1088,6 +1088,10 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
           struct A { A(); A(const A &); A(const A &, int = 0); }; struct B : A { } b;
           A a = b;)", "3:293"},
       {R"(struct A { }; struct B : A { }; struct P { operator const B *(); } p; struct Q { operator A *(); } q; bool c = p == q;)", ""},
+      // A pointer that an object becomes is nearer to one as const as it is, also by reference.
+      {R"(struct P { operator int *(); } p; char f(int *const &), g(const int *); int f(const int *const &), g(const int *const &);
+          char c[sizeof f(p) == 1 ? 1 : -1];
+          int i = g(p);)", "3:311"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
   check(cases);
