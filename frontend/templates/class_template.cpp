@@ -207,9 +207,10 @@ class class_template_declarer {
       if (param.has_default) error_at(msg_default_arg_in_partial_specialization, param.name.position);
     if (!can_deduce_parameters(params_, instance->args))
       diag_at(opt.gnu_cplusplus_mode ? sev_warning : sev_error, msg_param_not_in_partial_specialization, name_.position);
+    if (templates.empty_headers) read_outside_specializations(primary);
     for (template_symbol_supplement* known : primary.partial_specializations)
       if (equal_template_args(known->pattern_args, instance->args) && known->params.size() == params_.size())
-        return void(of_ = known);
+        return void(of_ = known->is_specialized && !templates.empty_headers ? nullptr : known);
     if (!fits_kind(primary))
       error_at(msg_tag_kind_incompatible_with_declaration, name_.position,
                kind_ == tk_union ? "union" : kind_ == tk_class ? "class" : "struct", primary.symbol);

@@ -26,7 +26,8 @@ namespace fe {
 instantiation_scope::instantiation_scope()
     : pattern_depth_(std::exchange(templates.pattern_depth, 0)), lifetime_(il.curr_object_lifetime),
       function_being_declared_(std::exchange(templates.function_being_declared, nullptr)),
-      function_args_(templates.function_args), wanted_member_(std::exchange(templates.wanted_member, nullptr)) {
+      function_args_(templates.function_args), wanted_member_(std::exchange(templates.wanted_member, nullptr)),
+      empty_headers_(std::exchange(templates.empty_headers, 0)) {
   exprs.expr_stack_top = nullptr;
   exprs.pending_ref_entries = nullptr;
   std::swap(statements, statements_);
@@ -59,6 +60,7 @@ instantiation_scope::~instantiation_scope() noexcept(false) {
   templates.function_being_declared = function_being_declared_;
   templates.function_args = function_args_;
   templates.wanted_member = wanted_member_;
+  templates.empty_headers = empty_headers_;
 }
 
 void push_scopes_of_template(const symbol* s, text_place place) {

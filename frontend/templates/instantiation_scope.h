@@ -33,6 +33,7 @@ class instantiation_scope {
   template_symbol_supplement* function_being_declared_;
   template_args function_args_;
   const symbol* wanted_member_;
+  uint32_t empty_headers_;
   statement_state statements_;
   declarator_state declarators_;
 };

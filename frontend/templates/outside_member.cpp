@@ -739,7 +739,7 @@ void complete_static_member(const symbol* member) {
 }
 
 void read_outside_specializations(template_symbol_supplement& of) {
-  if (!of.symbol->is_class_member || reads_for_errors_alone(of.symbol->parent_class)) return;
+  if (!of.symbol->is_class_member || of.is_specialized || reads_for_errors_alone(of.symbol->parent_class)) return;
   uint32_t count = 0;
   for (const way_to_member& way : ways_to(of.symbol)) {
     auto& all = way.from->source->outside_members;

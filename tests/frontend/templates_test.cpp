@@ -477,6 +477,16 @@ TEST(Templates, DeclarationsThatAreRefused) {
           int i = A<int>::B<char>().i + A<int>().f(1); A<char>::B<char> b; int j = sizeof b;
           template <> template <class U> struct A<char>::B { };)",
        "4:792"},
+      // So has a partial specialisation, and those of a template that is specialised itself don't count.
+      {R"(template <class T> struct A { template <class U> struct B { enum { v = 1 }; }; };
+          template <class T> template <class U> struct A<T>::B<U *> { enum { v = 2 }; };
+          template <> template <class U> struct A<int>::B<U *> { enum { v = 3 }; };
+          template <> template <class U> struct A<int>::B<U &> { enum { v = 4 }; };
+          template <> template <class U> struct A<char>::B { enum { v = 5 }; };
+          template <class T> template <class U> struct A<T>::B<U &> { enum { v = 6 }; };
+          int i[A<int>::B<int *>::v == 3 && A<int>::B<int &>::v == 4 && A<int>::B<int>::v == 1 ? 1 : -1];
+          int j[A<char>::B<int *>::v == 5 && A<char>::B<int &>::v == 5 && A<long>::B<int *>::v == 2 ? 1 : -1];)",
+       ""},
   });
   check_cplusplus({{"template <int N> struct A { int f() { A<N + 1> a; return sizeof a; } }; A<0> a; int i = sizeof a;",
                     "1:602",
