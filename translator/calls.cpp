@@ -92,6 +92,8 @@ llvm::CallInst* T2lExprTranslator::callFunction(llvm::Value* callee, llvm::Funct
   }
   if (auto* known = llvm::dyn_cast<llvm::Function>(callee->stripPointerCastsAndAliases()))
     call->setCallingConv(known->getCallingConv());
+  else if (opt.emit_spir)
+    call->setCallingConv(llvm::CallingConv::SPIR_FUNC);
   if (!call->getType()->isVoidTy()) call->setName("call");
   return call;
 }

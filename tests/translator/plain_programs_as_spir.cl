@@ -1,4 +1,5 @@
-// Plain C++ as SPIR: the program begins at `main`, and objects with members that change aren't constant.
+// Plain C++ as SPIR: the program begins at `main`, objects with members that change aren't constant, and functions that
+// are called by pointers have SPIR's way to be called, too.
 // RUN: %ir --opencl=0 --c++ --emit=spir %s | FileCheck %s
 // CHECK-DAG: @{{.*}}fixed{{.*}} = internal constant
 // CHECK-DAG: @{{.*}}counted{{.*}} = internal global
@@ -13,4 +14,5 @@ int chosen(int i, int n) {
   static const Counted counted = {{{1, 2}}, {{3}, {4}}};
   return fixed.x[i] + counted.part[n].uses++;
 }
-int main() { return chosen(0, 1); }
+// CHECK: call spir_func i32 %{{.*}}(i32 0, i32 1)
+int main() { int (*function)(int, int) = chosen; return function(0, 1); }

@@ -56,13 +56,17 @@ extern "C" void results(int *out) {
 }
 
 // While a base is made or ends, the object is of the base's class, for its virtual bases, too.
-// RUN: %run -k parts -o "-w -Wf,--opencl=0 -x vuz++" %s i32[2]:0 | FileCheck %s --check-prefix=BASES
-// BASES: i32[]:1357,8642
+// RUN: %run -k parts -o "-w -Wf,--opencl=0 -x vuz++" %s i32[3]:0 | FileCheck %s --check-prefix=BASES
+// BASES: i32[]:1357,8642,16
 struct T { T() { f(1); } virtual ~T() { f(2); } virtual void f(int n) { order = order * 10 + n; } };
 struct U : virtual T { int u; U() { ((T *)this)->f(1); } ~U() { ((T *)this)->f(2); } void f(int n) { order = order * 10 + n + 2; } };
 struct W : U { int w; W() { ((T *)this)->f(1); } ~W() { ((T *)this)->f(2); } void f(int n) { order = order * 10 + n + 4; } };
 struct X : W { int x[5]; X() { ((T *)this)->f(1); } ~X() { ((T *)this)->f(2); } void f(int n) { order = order * 10 + n + 6; } };
-extern "C" void parts(int *out) { { X x; out[0] = order; order = 0; } out[1] = order; }
+struct OwnV : V { int w() { return v + 9; } }; struct TwoVs : R, OwnV { };      // one of them virtual
+extern "C" void parts(int *out) {
+  { X x; out[0] = order; order = 0; } out[1] = order;
+  TwoVs two; OwnV *own = &two; out[2] = own->w();
+}
 
 // A function that "using" brings from a base gets the object of that base, also beside others of its name.
 // RUN: %run -k brought -o "-w -Wf,--opencl=0 -x vuz++" %s i32[5]:0 | FileCheck %s --check-prefix=USING
