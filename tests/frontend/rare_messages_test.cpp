@@ -280,6 +280,7 @@ TEST(RareMessages, Operands) {
        "struct P { int i; }; P p() TELLS; void b() { p(); }\nint &r() TELLS; void c() { r(); r() = 1; r()++; }\n"
        "int f() TELLS; int g(); void d() { g(), f(); (void)f(); }\nvoid e(int i) { i ? f() : f(); i && f(); }"},
       {"", "const char *p = &\"text\";", {"--microsoft", "--microsoft_bugs", "--microsoft_version=1310"}},
+      {"1:1039", "const char *p = __FUNCTION__;", {"--microsoft"}},
       {"1:353", "struct A { int operator+(int); }; struct B { int operator+(int); }; struct C : A, B { }; "
                 "int f(C c) { return c + 1; }"},
       {"2:269 3:269", "struct A { void *operator new(unsigned); void *operator new[](unsigned); }; struct B : A { }; struct C : A { };\n"
