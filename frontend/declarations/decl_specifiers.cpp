@@ -391,7 +391,8 @@ class specifier_scanner {
   // dependent-type: pattern-type | type-operator | typeof | 'typename' type-identifier
   // "typename T::x"
   bool scan_dependent_type(token_kind token) {
-    if (opt.microsoft_bugs && token == tok_typename && next_token() != tok_identifier && next_token() != tok_colon_colon)
+    if (opt.microsoft_bugs && token == tok_typename && next_token() != tok_identifier &&
+        next_token() != tok_colon_colon)
       return consume();                // typename int x;
     if (il_type* pattern = in_pattern() ? scan_pattern_type() : nullptr) {
       if (type_is_allowed()) set_type(pattern);

@@ -425,7 +425,6 @@ static void adjust_call_to_prototype(il_expr_node*& function, il_type*& type) {
   }
 }
 
-// The call of `callee`, whose arguments are read: it becomes the call's value.
 static il_expr_node* cut_off_extra_arguments(il_expr_node* function, const il_type* type) {
   const il_routine_type_supplement& prototype = *skip_typerefs(type)->routine_supplement;
   if (!prototype.is_prototyped || prototype.has_ellipsis) return nullptr;
@@ -434,6 +433,7 @@ static il_expr_node* cut_off_extra_arguments(il_expr_node* function, const il_ty
   return std::exchange(function->next, nullptr);
 }
 
+// The call of `callee`, whose arguments are read: it becomes the call's value.
 static void make_checked_call(operand& callee, il_type* type, arg_operand_list& arguments, const source_position& end) {
   il_routine* routine = routine_of_operand(callee);
   if (routine && routine->is_kernel && functionHasKernelLocals(routine))

@@ -796,7 +796,8 @@ void mangler::expression(const pattern_node* node) {
       size_t place = 0, around = 0;
       const auto finds_in = [&](const il_type* function) {
         place = 0;
-        for (p = function->routine_supplement->param_types; p && (!p->name || strcmp(p->name, node->name->name)); p = p->next)
+        for (p = function->routine_supplement->param_types; p && (!p->name || strcmp(p->name, node->name->name));
+             p = p->next)
           ++place;
         return p != nullptr;
       };

@@ -177,7 +177,8 @@ class table_builder {
     if (!within) return base;
     const uint64_t offset = within->offset + base->offset;
     for (const il_base_class* b = class_->class_supplement->base_classes; b; b = b->next)
-      if (b->type == base->type && b->is_virtual == base->is_virtual && (b->is_virtual || b->offset == offset)) return b;
+      if (b->type == base->type && b->is_virtual == base->is_virtual && (b->is_virtual || b->offset == offset))
+        return b;
     return base;
   }
 

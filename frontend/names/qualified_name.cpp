@@ -400,13 +400,15 @@ class name_reader {
     return base && base->symbol && base->symbol->header == s->header;
   }
 
-  // namespace N { int n; }  void f() { typedef int N; N::n = 1; }     GNU's and Microsoft's compilers pass over that type.
+  // namespace N { int n; }  void f() { typedef int N; N::n = 1; }
+  // GNU's and Microsoft's compilers pass over that type.
   symbol* find_scope(locator& component) const {
     if (expected_ == nt_namespace) return find(component, lo_namespace);
     locator further = component;
     symbol* s = find(component, lo_qualifier);
     const bool is_passed_over = (opt.gnu_cplusplus_mode && opt.gnu_version >= 30400) || opt.microsoft_mode;
-    if (!s || !is_passed_over || !is_type_name_kind(s->kind) || !is_arithmetic_type(s->type) || is_bound_parameter(component.symbol) ||
+    if (!s || !is_passed_over || !is_type_name_kind(s->kind) || !is_arithmetic_type(s->type) ||
+        is_bound_parameter(component.symbol) ||
         (is_enum_type(s->type) && (opt.cplusplus11_mode || opt.microsoft_mode)) || follows_colons(tok_tilde))
       return s;
     symbol* scope = find(further, lo_qualifier | lo_scope);

@@ -33,7 +33,8 @@ struct lookup_state {
       if (options & lo_no_member && s->is_class_member) return false;
       const symbol* named = underlying_symbol(const_cast<symbol*>(s));
       const symbol_kind kind = named->kind;
-      if (options & lo_scope && kind != sk_namespace && !(is_type_name_kind(kind) && is_class_type(named->type))) return false;
+      if (options & lo_scope && kind != sk_namespace && !(is_type_name_kind(kind) && is_class_type(named->type)))
+        return false;
       if (options & lo_namespace && kind != sk_namespace) return false;
       if (options & lo_tag && !is_tag_kind(kind) && !names_own_class(s) && !names_unknown_type(s)) return false;
       const bool is_type = is_type_name_kind(kind) || kind == sk_class_template;

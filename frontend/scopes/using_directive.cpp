@@ -207,7 +207,8 @@ symbol* find_through_directives(const symbol_header* name, const lookup_state& s
   std::vector<nominated_namespace> all;
   for (int32_t depth = scopes.lookup_scope_index; depth >= 0; depth = scopes.stack[depth].previous_lookup_scope) {
     const scope_stack_entry& entry = scopes.stack[depth];
-    const using_directive* directives = entry.assoc_namespace ? directives_of(entry.assoc_namespace) : entry.using_directives;
+    const using_directive* directives =
+        entry.assoc_namespace ? directives_of(entry.assoc_namespace) : entry.using_directives;
     nominate(directives, namespace_at(depth), state.last, nominated);
     if (takes_later) nominate(directives, namespace_at(depth), last_source_position, all);
     symbol* own = declared_in(entry, name, state);
