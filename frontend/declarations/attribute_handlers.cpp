@@ -55,6 +55,13 @@ il_type* make_attributed_type(il_type* type, const attribute_use& use) {
   return wrapper;
 }
 
+// The type that a mark is for alone: others have pointers to the same.
+il_type* type_to_mark(attribute_use& use) {
+  const bool is_typedef = use.type->kind == tk_typeref && use.type->name;
+  if (!use.in_tag() && !is_typedef && use.type->kind != tk_routine) use.type = make_attributed_type(use.type, use);
+  return use.type;
+}
+
 il_type*& declared_type_of(attribute_use& use) {
   switch (use.kind) {
     case iek_routine: return use.routine->type;
@@ -147,8 +154,9 @@ void set_alignment(attribute_use& use) {
         return warning_at(msg_declspec_align_reduction_ignored, use.attribute->position);
       if (is_declspec && use.type->has_explicit_alignment)
         warning_at(msg_multiple_declspec_align, use.attribute->position);
-      use.type->alignment = bytes;
-      use.type->has_explicit_alignment = true;
+      il_type* type = type_to_mark(use);
+      type->alignment = bytes;
+      type->has_explicit_alignment = true;
       break;
     }
     default: {                         // functions lie where the compiler puts them, but __alignof__ tells of it
@@ -188,8 +196,9 @@ void set_standard_alignment(attribute_use& use) {
     known = std::max(known, bytes);
     align_type(use.variable->type, known, use);
   } else if (!use.in_tag() || use.attribute->is_in_definition || use.type->is_incomplete) {
-    use.type->alignment = std::max(use.type->alignment, bytes);
-    use.type->has_explicit_alignment = true;
+    il_type* type = type_to_mark(use);
+    type->alignment = std::max(uint8_t(type_alignment(type)), bytes);
+    type->has_explicit_alignment = true;
   }
 }
 
@@ -368,7 +377,7 @@ void apply_access_annotation(attribute_use& use) {
 
 void set_unused(attribute_use& use) {
   switch (use.kind) {
-    case iek_type: use.type->is_unused = true; break;
+    case iek_type: type_to_mark(use)->is_unused = true; break;
     case iek_variable: use.variable->is_unused = true; break;
     case iek_routine: use.routine->is_unused = true; break;
     case iek_label: use.label->is_unused = true; break;

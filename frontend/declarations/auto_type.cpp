@@ -76,7 +76,7 @@ il_type* deduce_auto_type(il_type* declared, operand& initializer, il_type*& ded
     return error_type();
   }
   if (known && !f_identical_types(known, deduced)) error_in_expr_at(msg_auto_type_differs, initializer.start_position, deduced, known);
-  return type;
+  return type_with_alignment_of(type, declared);
 }
 
 } // namespace fe

@@ -107,6 +107,9 @@ TEST(Declarations, AttributesOfFunctionTypes) {
        "int e[__alignof__(a) == 8 && __alignof__(b) == 16 ? 1 : -1];", "", c},
       {"typedef int A[2] __attribute__((aligned(16))); struct S { A a[3]; } s; A b[2][2];\n"
        "int e[__alignof__(s) == 16 && __alignof__(b) == 16 && sizeof(s) == 32 ? 1 : -1];", "", c},
+      {"int *__attribute__((aligned(64))) *a, *b; int e[__alignof__(*a) == 64 && __alignof__(b) == 8 ? 1 : -1];", "", c},
+      {"__attribute__((aligned(32))) auto a = 'a', *b = &a; int e[__alignof__(a) == 32 && __alignof__(b) == 32 ? 1 : -1];", "",
+       {"--opencl=0", "--c++", "--c++11"}},
       {"typedef int (*print)(const char *, ...); print a __attribute__((format(printf, 1, 2))), b;\n"
        "void f(print c __attribute__((format(printf, 1, 2))), print d) {\na(\"%d\", \"a\");\nb(\"%d\", \"a\");\nc(\"%d\", \"a\");\nd(\"%d\", \"a\"); }",
        "3:184w 5:184w", c},
