@@ -109,7 +109,9 @@ static void trace_pop(const scope_stack_entry& entry, int32_t depth) {
   il_display line;
   line.text = "pop_scope: number = " + std::to_string(entry.number) + ", depth = " + std::to_string(depth);
   if (entry.kind == sck_function) {
-    line.text += std::string(", curr_routine = \"") + entry.routine->name + "\"";
+    line.text += ", curr_routine = \"";
+    line.entry_in_line(entry.routine, iek_routine);
+    line.text += "\"";
   } else if (entry.kind == sck_class || entry.kind == sck_enum) {
     line.text += entry.kind == sck_class ? ", class = \"" : ", enum class = \"";
     line.type(entry.assoc_type, true);
@@ -352,7 +354,7 @@ void scope_stack_dump_entry(int32_t depth) {
   fprintf(diag.debug_output_file, "%s%3d %3d %-25sprev=%3d ", depth == scopes.decl_scope_index ? "**" : "  ",
           entry.number, depth, scope_kind_name(entry.kind), entry.previous_lookup_scope);
   il_display line;
-  if (entry.kind == sck_function) line.text = entry.routine->name;
+  if (entry.kind == sck_function) line.entry_in_line(entry.routine, iek_routine);
   if (entry.kind == sck_class || entry.kind == sck_enum) line.type(entry.assoc_type, true);
   if (entry.kind == sck_block && !entry.il_scope) line.text = "null IL scope";
   line.text += "\n";

@@ -4,6 +4,9 @@
 // RUN:   --db_ocl=-source_file_for_seq_info,-space_used %s >%t 2>&1
 // RUN: FileCheck %s <%t
 // RUN: %fe --opencl=0 --march=x86-64 --c++ --no_warnings --db_ocl=4 %s 2>&1 | FileCheck --check-prefix=LEVEL %s
+// RUN: echo 'struct S { S(const S &); }; void f(S s) { auto l = [s] {}; auto m = l; }' > %t
+// RUN: %fe --opencl=0 --c++ --c++11 --no_warnings --db_ocl=5 %t 2>&1 | FileCheck --check-prefix=CLOSURE %s
+// CLOSURE: function {{ *}}prev={{ *[0-9]+}} <unnamed>
 // CHECK: OL-0000..Binding: global_static [file scope 0]
 // CHECK: Ref-to-ref resulted in (at line [[#@LINE+40]]): "int &"
 // CHECK: coalesce_and_lookup_qualified_name: name = member "N::A::n"
