@@ -385,6 +385,11 @@ static const il_variable* this_around(const open_closure* c) {
   return c->around ? c->around->this_variable : nullptr;
 }
 
+type_qualifier_set object_qualifiers_around_closure() {
+  const il_variable* object = classes.innermost_closure ? this_around(classes.innermost_closure) : nullptr;
+  return object ? own_qualifiers(skip_typerefs(object->type)->pointed_type) : exprs.own_object_qualifiers;
+}
+
 bool lacks_captured_this() {
   const open_closure* c = closure_of_open_function();
   if (!c || !this_around(c)) return false;

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "frontend/classes/closure.h"
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/state.h"
 #include "frontend/classes/virtual_function.h"
@@ -578,8 +579,9 @@ class declarator_scanner {
     else if (in_parentheses_) error_here(msg_trailing_return_in_nested_declarator);
     else if (!is_simple) error_here(msg_trailing_return_needs_simple_auto);
     get_token();
-    const type_qualifier_set outer =
-        std::exchange(exprs.own_object_qualifiers, without_private(supplement.this_qualifiers));
+    const type_qualifier_set own =
+        options_ & dlo_closure ? object_qualifiers_around_closure() : supplement.this_qualifiers;
+    const type_qualifier_set outer = std::exchange(exprs.own_object_qualifiers, without_private(own));
     const bool is_nested = std::exchange(exprs.in_trailing_return, true);
     const bool lacked_object =
         std::exchange(exprs.lacks_object, state_.written_storage_class == sc_static || state_.is_friend);

@@ -368,6 +368,8 @@ static bool object_fits_function(const operand& callee, const il_routine* routin
 
 bool is_this_object(const il_expr_node* object) {
   while (object->kind == enk_operation && object->operands && !object->operands->next) object = object->operands;
+  if (object->kind == enk_operation && object->operands->next->kind == enk_field)
+    return object->operands->next->field->name == std::string_view("this");                // what a closure keeps of it
   const il_scope* function = scopes.curr_function_il_scope;
   return object->kind == enk_variable && function && object->variable == function->this_variable;
 }

@@ -104,7 +104,7 @@ static void make_member_operand(symbol* named, const source_range& range, bool i
     return make_routine_operand(member, range, reference_symbol_in_expr(member, range.start), op);
   }
   const bool is_set = member->kind == sk_overloaded_function || member->kind == sk_function_template;
-  if (is_set && !in_expression_of(ek_unevaluated) && lacks_captured_this())
+  if (is_set && (in_constant_context() || (!in_expression_of(ek_unevaluated) && lacks_captured_this())))
     return make_indefinite_function_operand(named, nullptr, op);           // a static one may be meant
   bool has_object = make_this_operand(op);
   if (has_object && op.kind == ok_error) return;

@@ -257,11 +257,12 @@ il_expr_node* object_for_function(il_expr_node* object, const symbol* named, con
 void combine_object_with_static_member(il_expr_node* object, operand& member) {
   if (member.kind == ok_error || !walk_expr_for_side_effects(object)) return;
   const source_position start = member.start_position, end = member.end_position;
-  const bool is_object = member.state == os_lvalue;
+  const bool is_object = member.state == os_lvalue, is_xvalue = member.is_xvalue;
   il_expr_node* node = object->next = make_node_from_operand(member);
   const expr_operator_kind op = is_pointer_type(object->type) ? eok_points_to_static : eok_dot_static;
   make_operand_from_expr_with_lvalueness(
       is_object ? make_lvalue_operation(op, node->type, object) : make_operation(op, node->type, object), member);
+  member.is_xvalue = is_xvalue;
   mark_runtime_value(member);
   set_operand_positions(member, start, end);
 }

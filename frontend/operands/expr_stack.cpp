@@ -40,7 +40,7 @@ void push_expr_stack(expr_kind kind, expr_stack_entry& entry) {
   entry.value_used = entry.potentially_evaluated = true;
   entry.scope_number = scopes.scope_depth < 0 ? -1 : scopes.top().number;
   if (const expr_stack_entry* outer = entry.previous) {
-    entry.unevaluated_references = outer->unevaluated_references;
+    entry.unevaluated_references = outer->unevaluated_references && kind >= ek_normal;       // constants are needed at once
     entry.entity_list_tail = outer->entity_list_tail;
     entry.value_used = outer->value_used;
     entry.potentially_evaluated = outer->potentially_evaluated;
@@ -94,7 +94,7 @@ void pop_expr_stack() {
 // what says whether they are evaluated at all.
 static void inherit_outer_expr_context(const expr_stack_entry& outer, expr_stack_entry& inner) {
   if (!outer.nested_inherit && outer.scope_number != inner.scope_number) return;
-  inner.unevaluated_references = outer.unevaluated_references;
+  inner.unevaluated_references = outer.unevaluated_references && inner.expr_kind >= ek_normal;
   inner.entity_list_tail = outer.entity_list_tail;
   if (!outer.nested_inherit) return;
   inner.value_used = outer.value_used;

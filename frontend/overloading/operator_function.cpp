@@ -139,7 +139,8 @@ class operator_call {
   }
 
   void add_members() {
-    if (!is_class_type(use_.left.type) || is_incomplete_type(use_.left.type)) return;
+    if (!is_class_type(use_.left.type)) return;
+    is_incomplete_type(use_.left.type);                  // an instance of a template gets its members
     il_type* object = skip_typerefs(use_.left.type);
     const symbol_header* name = opname_symbol_header(kind_);
     // Each class has an assignment, so none is inherited.

@@ -439,13 +439,14 @@ struct way_to_member {
   std::vector<const il_type*> classes;
 };
 
-// From the outermost instance on.
+// From the outermost instance on. What is specialised for one class has nothing of the templates around it.
 std::vector<way_to_member> ways_to(const symbol* member) {
   std::vector<way_to_member> ways;
   std::vector<const il_type*> classes;
   for (const il_type* t = member->parent_class; t; t = class_around(t)) {
     const template_instance* instance = t->symbol->class_supplement->instance;
     if (instance && instance->source) ways.insert(ways.begin(), {instance, classes});
+    if (instance && instance->of->is_specialized) break;
     classes.insert(classes.begin(), t);
   }
   return ways;
@@ -674,7 +675,9 @@ bool read_outside_definition(const symbol* member) {
   const bool is_class =
       member->kind == sk_class_template || (is_tag_kind(member->kind) && member->kind != sk_enum);
   if (reads_for_errors_alone(member->parent_class)) return has_definition(member); // it was read where it stands
-  for (const way_to_member& way : ways_to(member)) {
+  std::vector<way_to_member> ways = ways_to(member);
+  std::reverse(ways.begin(), ways.end());                // what is for fewer classes counts first
+  for (const way_to_member& way : ways) {
     auto& all = way.from->source->outside_members;
     const auto found = all.find(key_of(member));
     if (found == all.end()) continue;

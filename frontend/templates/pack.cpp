@@ -58,7 +58,7 @@ class pack_checker {
   explicit pack_checker(const std::vector<template_params>& headers) {
     for (const template_params& params : headers)
       for (const template_param& param : params)
-        if (param.is_pack) packs_.push_back({param.name.header, -1});
+        if (param.is_pack) packs_.push_back({param.name.header, -1, false, false, param.kind == sk_constant});
   }
 
   void read(cached_token* first) {
@@ -121,8 +121,9 @@ class pack_checker {
     // S(T... t) : t(t...) { }: the member t
     const bool may_be_initialized = (follows(tok_colon) || follows(tok_comma)) && t.next && t.next->kind == tok_lparen &&
                                     (lists_.size() == 1 || lists_.back().is_block);
+    const bool is_qualifier = t.next && t.next->kind == tok_colon_colon;   // of a value's name it's another's: N::f
     const auto is_it = [&](const pack& p) {
-      return p.name == t.locator.header && !(may_be_initialized && p.blocks >= 0);
+      return p.name == t.locator.header && !(may_be_initialized && p.blocks >= 0) && !(is_qualifier && p.is_value);
     };
     const auto found = std::find_if(packs_.rbegin(), packs_.rend(), is_it);
     if (found == packs_.rend() || found->is_hidden) return;
@@ -213,6 +214,7 @@ class pack_checker {
     const symbol_header* name;
     int blocks;                        // around its declaration
     bool is_parameter = false, is_hidden = false;        // is_parameter: of a function
+    bool is_value = false;             // template <int... N>
   };
   std::vector<pack> packs_;
   int blocks_ = 0;

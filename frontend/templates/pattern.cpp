@@ -94,11 +94,11 @@ struct expression_text {
     } else if (const symbol* dependent = dependent_symbol(name)) {
       is_dependent = true;
       numbered += numbered_text(dependent);
-    } else if (!s || !is_bound_parameter(s) || (s->kind != sk_type && s->kind != sk_constant)) {
+    } else if (s && is_type_name_kind(s->kind) && (is_bound_parameter(s) || !s->is_class_member)) {
+      numbered += text_of_known(s->type);
+    } else if (!s || !is_bound_parameter(s) || s->kind != sk_constant) {
       if (s && s->is_class_member) add_class_of(s);
       numbered += name->name;
-    } else if (s->kind == sk_type) {
-      numbered += text_of_known(s->type);
     } else {
       text_output_control out;
       constant_to_text(s->constant, false, out);
@@ -129,6 +129,25 @@ const cached_token* end_of_name(const cached_token* typename_word) {     // its 
   return last;
 }
 
+// From one token to another.
+il_type* type_written(cached_token* first, cached_token* last) {
+  cached_token* const rest = std::exchange(last->next, nullptr);
+  token_cache tokens = copy_of_token_cache({first, last});
+  last->next = rest;
+  terminate_token_cache(tokens);
+  token_replay replay(tokens);
+  return type_name();
+}
+
+// "unsigned", of "unsigned long"
+bool names_basic_type(const cached_token* t) {
+  switch (t ? t->kind : tok_end_of_source) {
+    case tok_struct: case tok_union: case tok_interface_ext: case tok_enum: case tok_class: case tok_typeof:
+    case tok_typename: case tok_decltype: case tok_underlying_type: case tok_end_of_source: return false;
+    default: return begins_type(t->kind);
+  }
+}
+
 // At a name: the class A<int> in front of "::", and its last token. Null: there is none, or it depends on parameters.
 il_type* known_qualifier(cached_token* first, const cached_token*& last) {
   if (!first->next || (first->next->kind != tok_lt && first->next->kind != tok_colon_colon)) return nullptr;
@@ -141,13 +160,8 @@ il_type* known_qualifier(cached_token* first, const cached_token*& last) {
   if (!end->next || end->next->kind != tok_colon_colon || names_dependent(first, end)) return nullptr;
   last = end;
   if (end == first) return s->kind == sk_type ? skip_typerefs(s->type) : nullptr;
-  cached_token* const rest = std::exchange(end->next, nullptr);
-  token_cache tokens = copy_of_token_cache({first, end});
-  end->next = rest;
-  terminate_token_cache(tokens);
   trial_reading trial;
-  token_replay replay(tokens);
-  il_type* type = skip_typerefs(type_name());
+  il_type* type = skip_typerefs(type_written(first, end));
   return is_class_kind(type->kind) && !trial.has_failed() ? type : nullptr;
 }
 
@@ -183,7 +197,11 @@ expression_text text_of(const token_cache& tokens) {
       before = tok_colon_colon;
       continue;
     }
-    if (begins_name) text.add_name(t->locator.header);
+    if (names_basic_type(t)) {           // T may stand for it elsewhere
+      cached_token* const first = t;
+      while (names_basic_type(t->next)) text.written += ' ' + cached_token_text(*(t = t->next));
+      text.numbered += text_of_known(type_written(first, t));
+    } else if (begins_name) text.add_name(t->locator.header);
     else text.numbered += word;
     before = t->kind;
   }
@@ -395,12 +413,7 @@ static void keep_qualifier(il_type* pattern, const token_cache& tokens) {
   }
   if (!qualifiers || tokens.first->kind != tok_typename || tokens.last != colons->next->next) return;
   cached_token* first = qualifiers > 1 ? tokens.first : tokens.first->next;
-  cached_token* rest = std::exchange(colons->next, nullptr);
-  token_cache qualifier = copy_of_token_cache({first, colons});
-  colons->next = rest;
-  terminate_token_cache(qualifier);
-  token_replay replay(qualifier);
-  templates.qualified_patterns.push_back({type_name(), tokens.last->locator.header});
+  templates.qualified_patterns.push_back({type_written(first, colons), tokens.last->locator.header});
   pattern->template_param_supplement->position = uint32_t(templates.qualified_patterns.size());
 }
 
