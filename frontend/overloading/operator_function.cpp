@@ -65,6 +65,8 @@ class operator_call {
       if (candidates_.empty()) append_postfix_mark();
       else warning_in_expr_at(msg_single_arg_postfix_operator, use_.at, token_kind_names[use_.op]);
     }
+    if (!use_.right && !is_unary())                        // x++: the 0 only says which functions are meant
+      for (candidate_function& c : candidates_) c.matches.pop_back();
     const bool has_meaning =
         has_meaning_for_classes(use_.op, is_unary()) && !(candidates_.empty() && is_impossible_assignment());
     if (!has_meaning) add_builtin_operators();
