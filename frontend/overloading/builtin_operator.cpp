@@ -35,7 +35,7 @@ constexpr signature_row kSignatures[] = {
     {27, "II;=WW", ""},              {28, "LiI;=WW", ""},             {29, "LiI;=WW", ""},
     {30, "AA;=PP;=MM;=EE;=VV", ""},  {31, "AA;=PP;=MM;=EE;=VV", ""},  {32, "AA;=PP;=EE;=VV", ""},
     {33, "AA;=PP;=EE;=VV", ""},      {34, "BB;=VV", ""},              {35, "BB;=VV", ""},
-    {36, "Lai;Oi;Vi", "La;O;V"},     {37, "Lai;Oi;Vi", "La;O;V"},     {39, "=OM", ""},
+    {36, "", "La;O;V"},              {37, "", "La;O;V"},              {39, "=OM", ""},
     {42, "OD;DO", ""},               {43, "AA;=PP;=MM;=VV", ""},      {44, "AA;=PP;=EE;=VV", ""},
     {45, "AA;=PP;=EE;=VV", ""},
 };
@@ -58,7 +58,8 @@ bool type_in_builtin_category(il_type* type, char letter) {
   switch (letter) {
     case 'A': return is_arithmetic_type(type);
     case 'a': return is_arithmetic_type(type) && !is_enum_type(type);
-    case 'I': case 'i': return is_integral_type(type);
+    case 'I': return is_integral_type(type);
+    case 'i': return is_integral_type(type) && !is_enum_type(type);
     case 'V': return is_vector_type(type);
     case 'W': return is_vector_type(type) && is_integral_type(skip_typerefs(type)->element_type);
     case 'D': case 'S': return is_integral_type(type);
@@ -103,6 +104,14 @@ il_type* value_of_result(const il_routine* conversion) {
 bool gives_changeable_object(const il_routine* conversion) {
   const il_type* result = skip_typerefs(conversion->type)->return_type;
   return is_lvalue_reference_type(result) && !(own_qualifiers(skip_typerefs(result)->pointed_type) & tq_const);
+}
+
+// The reference to a value of the type that the object converts to, so that it can be changed.
+il_type* changeable_reference(const il_type* class_type, il_type* value) {
+  for (const il_routine* conversion : conversion_functions(class_type))
+    if (gives_changeable_object(conversion) && f_identical_types(value_of_result(conversion), value))
+      return skip_typerefs(conversion->type)->return_type;
+  return nullptr;
 }
 
 // The type of the category that the object converts to: of several the preferred one, else that of the function for
@@ -274,7 +283,10 @@ class candidate_maker {
     match.level = opt.cfront_2_1_mode || is_index ? ml_std_conversion : ml_exact;
     if (is_index || opt.cfront_2_1_mode || (in_cfront_mode() && is_enum_type(type))) return;
     if (in_cfront_mode() && letter == 'D') letter = 'I';
-    if (letter == 'B' && !is_bool_type(type)) match.level = ml_std_conversion;
+    if (letter == 'B' && !is_bool_type(type)) {
+      match.level = ml_std_conversion;
+      match.makes_bool_of_pointer = !is_arithmetic_type(type);
+    }
     if (letter == 'D') {
       il_type* distance = integer_type(target.ptrdiff_t_int_kind);
       if (!f_identical_types(type, distance))
@@ -299,8 +311,11 @@ class candidate_maker {
     const conversion_occasion occasion = letter == 'B' ? co_condition : co_initialization;
     // A bool becomes an int, which what converts to a pointer doesn't.
     il_type* wanted = letter == 'B' ? chosen : is_bool_type(chosen) ? type_after_integral_promotion(chosen) : chosen;
+    il_type* object = is_changed ? changeable_reference(operands_[i]->type, chosen) : nullptr;
     if (is_ambiguous) match.conversion.is_ambiguous = true;
-    else if (!find_user_conversion(*operands_[i], wanted, occasion, match.conversion) && !match.conversion.is_ambiguous)
+    else if (!(object ? find_conversion_to_object(*operands_[i], object, occasion, match.conversion)
+                      : find_user_conversion(*operands_[i], wanted, occasion, match.conversion)) &&
+             !match.conversion.is_ambiguous)
       match.level = ml_none;
     else if (letter == 'D' && match.conversion.function &&
              !is_integral_type(value_of_result(match.conversion.function->routine)))

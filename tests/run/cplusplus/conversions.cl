@@ -1,7 +1,7 @@
 // What objects convert to, functions chosen by the type that is wanted, memory of a class's own, and static values that
 // need temporaries.
 // RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[19]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:7,42,1010,20,31,12,-3,305,4,111,212450,3,5,6,107,9,93,24,53
+// CHECK-COUNT-2: i32[]:7,42,1010,20,31,12,-3,305,4,111,212450,3,5,6,107,9,93,24,105
 typedef __typeof__(sizeof(0)) size_t;
 static int log_of[4], free_memory[100], *next_free = free_memory;
 void *operator new(size_t size) { int *p = next_free; next_free += (size + 3) / 4; return p; }
@@ -69,10 +69,12 @@ struct Freed {
 };
 struct OfFreed : Freed { int n; };
 
-struct Counter {                       // x++ also means the int that it converts to
-  int n;
-  operator int &() { return n; }
-  int operator++(int) { return n += 50; }
+struct Counter {
+  mutable int n;
+  operator int &() const { return n; }                   // for what changes it
+  operator int() { return 0; }
+  int operator++(int) { return n += 50; }                // nearer than that of the int
+  int operator&&(bool b) { return b + 1; }
 };
 
 extern "C" void _main();               // runs what static values need
@@ -119,5 +121,5 @@ extern "C" void k(int *out) {
   int (&chosen)[2] = i > 1 ? even : odd;
   out[i++] = chosen[1] + sizeof(i ? odd : even) + (i ? odd : even)[1] * 4;
   Counter counter = { 3 };
-  out[i++] = counter++;
+  out[i++] = counter++ + (counter -= 3) + (counter && "");
 }
