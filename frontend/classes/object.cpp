@@ -208,7 +208,7 @@ static bool copies_bytes(const il_type* class_type, const arg_operand_list& argu
   const il_type* given = skip_typerefs(value.type);
   if (given == class_type || base_class_of_type(given, class_type)) return true;
   user_conversion_info found{};
-  if (!find_user_conversion(value, const_cast<il_type*>(class_type), co_initialization, found) ||
+  if (!find_user_conversion(value, const_cast<il_type*>(class_type), co_direct, found) ||
       found.function->routine->special_kind != sfk_conversion)
     return false;
   std::vector<candidate_function> constructors;
@@ -228,7 +228,7 @@ static il_dynamic_init* copy_object(arg_operand_list& arguments, il_type* type, 
     free_arg_operand_list(arguments);
     return init;
   }
-  const bool is_valid = prep_initializer_operand(value, type, msg_bad_initializer_type);
+  const bool is_valid = prep_initializer_operand(value, type, msg_bad_initializer_type, co_direct);
   free_arg_operand_list(arguments);
   if (!is_valid) return nullptr;
   il_dynamic_init* init = take_temporary(value);

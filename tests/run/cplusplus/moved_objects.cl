@@ -1,8 +1,8 @@
 // Objects that give up what they have, enumerations with scopes, conversions for conditions alone.
-// RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -Wf,--c++11 -O$l" %s i32[15]:0; done; done | FileCheck %s
+// RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -Wf,--c++11 -O$l" %s i32[16]:0; done; done | FileCheck %s
 // RUN: %run -k thrown -o "-x vuz++ -w -Wf,--c++11,--exceptions -DTHROWN" %s i32[6]:0 | FileCheck %s --check-prefix=THROWN
 // THROWN: i32[]:110,101,210,301,0,7
-// CHECK-COUNT-4: i32[]:11,1,5,0,24,12,1,23,221,30,34,12,5577,121253,12
+// CHECK-COUNT-4: i32[]:11,1,5,0,24,12,1,23,221,30,34,12,5577,121253,12,445
 struct S {
   int *p;
   S(int *q) : p(q) { ++*p; }
@@ -61,6 +61,13 @@ struct Last : Counted, C {             // a part doesn't lie where the object be
 int part(C &&c) { return c.n; }
 struct Two { C a[2]; };
 struct Gives { operator C &&() const { return static_cast<C &&>(*c); } C *c; };
+struct Becomes {                       // where it is asked to
+  explicit operator C() const { return 4; }
+  explicit operator B() const {
+    B b = {5};
+    return b;
+  }
+};
 struct Lends { operator C &() const { return *c; } C *c; };
 int named(C &) { return 1; }
 int named(C &&) { return 2; }
@@ -105,6 +112,10 @@ kernel void k(global int *o) {
   o[13] = which(static_cast<Two &&>(two_of).a[1]) * 100000 + which(two_of.a[1]) * 10000 + copy.get() * 1000 +
           (n ? gives : to).n * 100 + by_default(1) * 10 + (&value != &from) + 2 * (&other != &from);
   c.n = 7;
+  Becomes becomes;
+  C made(becomes);
+  B plain(becomes);
+  o[15] = made.n * 100 + static_cast<C>(becomes).n * 10 + plain.v;
   o[12] += part(static_cast<C &&>(last)) + 10 * static_cast<Last &&>(c).C::n;
 }
 

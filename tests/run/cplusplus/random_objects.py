@@ -1,11 +1,12 @@
 #!/usr/bin/env python3
 """Random classes and all that C++ does with their objects: is it what clang++ and g++ do?
 
-    random_objects.py BUILD/run 1-100 [kernel|modern|plain|gpus|memory|memory-gpus]...  what differs stays in $TMPDIR
+    random_objects.py BUILD/run 1-100 [KIND]...       what differs stays in $TMPDIR
     random_objects.py SEED kernel                                       prints one
 
-kernel: C++ of 2003 on the host; modern: with C++11's &&; plain: without OpenCL; gpus: kernels on all GPU families.
-memory: how objects are made, copied and ended in memory full of other values; few ways to call or convert anything.
+kernel: C++ of 2003 on the host; modern: with C++11's && and closures; gpus: kernels on all GPU families;
+plain, modern-plain: without OpenCL, and with virtual bases and functions, exceptions and pointers to functions.
+memory, memory-gpus: how objects are made, copied and ended in memory full of other values; few ways to call or convert anything.
 
 Classes get what they need by chance: bases, constructors, assignments, conversions, operators. Each function leaves a
 number of its own in the object, so a result tells which one was called. Statements are written without asking whether
@@ -101,6 +102,10 @@ def with_number(kinds):
     return kinds + ["int"] * ("int" not in kinds and any(vector in kinds for vector in VECTORS))
 
 
+def template_head(kind):
+    return "template <class... T> " if "T ..." in kind else "template <class T> " if "T " in kind else ""
+
+
 def odd_members(n):
     """Name of the choice, declaration, names of the members, how it is filled and read."""
     return [("anonymous union", f"union {{ int u{n}; char w{n}[2]; }}", (f"u{n}",), f"u{n} = k & 127;", f"u{n}"),
@@ -113,11 +118,27 @@ class Class:
     def __init__(self, number):
         self.number, self.name = number, f"C{number}"
         self.bases, self.members, self.arrays = [], [], []
+        self.shared = []               # the bases that are virtual
+        self.has_tables = False        # its memory means nothing before it's made
         self.moves = False             # an object that may lose its value, or be changed, is treated in another way
         self.copies_itself = False     # by functions whose references don't reach all memory
 
-    def parts(self):
-        return [self] + [part for base in self.bases for part in base.parts()]
+    def parts(self, shared=None):
+        """All objects in this one; with `shared` those of virtual bases go there."""
+        own, found = [self], {} if shared is None else shared
+        for base in self.bases:
+            if base not in self.shared:
+                own += base.parts(found)
+            elif base not in found:
+                found[base] = []
+                found[base] = base.parts(found)
+        return own if shared is not None else own + sum(found.values(), [])
+
+    def made_bases(self):
+        """Those that its constructors make."""
+        shared = {}
+        self.parts(shared)
+        return [*shared, *(base for base in self.bases if base not in self.shared)]
 
     def reachable_bases(self):
         return [base for base in self.bases if self.parts().count(base) == 1]
@@ -134,8 +155,8 @@ class Lines(generators.Choices):
     def __init__(self, seed, kind):
         super().__init__(f"{seed}{kind}")
         self.off = OFF
-        self.is_modern, self.is_plain = kind == "modern", kind == "plain"
-        self.options = {"modern": "-Wf,--c++11 ", "plain": "-Wf,--opencl=0 "}.get(kind, "")
+        self.is_modern, self.is_plain = "modern" in kind, "plain" in kind
+        self.options = "-Wf,--c++11 " * self.is_modern + "-Wf,--opencl=0 -Wf,--exceptions -Wf,--rtti " * self.is_plain
         self.lines, self.optional = [], set()     # optional: numbers of lines that may be left out
         self.together = {}                        # number of a line: those that mean nothing without it
         self.codes = self.results = 0
@@ -194,9 +215,13 @@ class Program(Lines):
         n, me = c.number, c.name
         for base in self.random.sample(self.classes, min(n, self.pick([0, 0, 1, 1, 2, 3]))):
             c.bases.append(base)
-            if len(c.parts()) > 6 or not self.may("base twice", 0.5) and len(set(c.parts())) < len(c.parts()):
+            c.shared += [base] * (self.is_plain and self.may("virtual base", 0.4))
+            made = c.made_bases()
+            if len(c.parts()) > 6 or len(set(made)) < len(made) or not self.may("base twice", 0.5) and len(set(c.parts())) < len(c.parts()):
                 c.bases.pop()
-        self.add(f"struct {me}{' : ' * bool(c.bases)}{', '.join(b.name for b in c.bases)} {{")
+                c.shared = [b for b in c.shared if b in c.bases]
+        self.add(f"struct {me}{' : ' * bool(c.bases)}{', '.join('virtual ' * (b in c.shared) + b.name for b in c.bases)} {{")
+        is_virtual = self.is_plain and self.may("virtual function", 0.4)
         is_empty = self.may("empty class", 0.2)
         fields = [] if is_empty else [(self.pick(NUMBERS + VECTORS * self.may("vector member")), f"x{n}")]
         if self.may("array member", 0.2) and not is_empty:
@@ -240,14 +265,17 @@ class Program(Lines):
         others = self.random.sample(self.classes, min(n, 2)) + c.bases
         types = ["int", "float", "int2", "float2"] + [f"const {o.name} &" for o in others] + [o.name for o in others]
         types += ["const T &"] * self.may("any type") + ["T &"] * self.may("any object")
+        if self.is_modern:
+            types += ["T &&"] * self.may("forwarded object", 0.2) + ["T ..."] * self.may("pack", 0.2)
         if self.is_memory:
             types = ["int"] * 3
 
         def head(text, kind):
-            return f"  {'template <class T> ' if 'T ' in kind else ''}{text}"
+            return f"  {template_head(kind)}{text}"
 
         # Constructors. A part without a default constructor gets a number.
-        parts = [(b, b.name) for b in c.bases] + c.members
+        made = c.made_bases()
+        parts = [(b, b.name) for b in made] + c.members
         needed = [f"{name}({i})" for i, (o, name) in enumerate(parts) if not o.has_default]
         start = f" : {', '.join(needed)}" if needed else ""
         c.has_default = not needed
@@ -269,7 +297,7 @@ class Program(Lines):
                 self.add(head(f"{explicit}{me}({kind} a){start} {{ set{n}({self.taken(kind, 'a')}); }}", kind), kind != "int")
         # The two others move what nobody says how to copy, and to them that's better than any other reference.
         def needs_copy(kinds):
-            return self.is_modern and any(kind[:7] == "const C" for kind in kinds)
+            return self.is_modern and any(kind[:7] == "const C" or kind == "T &&" for kind in kinds)
 
         for kind, share in [(f"const {me} &", 1 if needs_copy(kinds) else 0.4), (f"{me} &", 0.05),
                             (f"{me} &&", 0.4 * self.is_modern)]:
@@ -279,8 +307,8 @@ class Program(Lines):
                 if not kinds and c.has_default:
                     self.add(f"  {me}(){start} {{ set{n}({self.code()}); }}")
                     kinds = [kind]
-                copied = [f"{name}({'o' if o in c.bases else 'o.' + name})" for o, name in parts
-                          if not o.has_default or o not in c.bases or o in c.reachable_bases() and self.may("copy of base", 0.8)]
+                copied = [f"{name}({'o' if o in made else 'o.' + name})" for o, name in parts
+                          if not o.has_default or o not in made or o in c.reachable_bases() and self.may("copy of base", 0.8)]
                 self.add(f"  {me}({kind} o){' : ' * bool(copied)}{', '.join(copied)} {{ set{n}(o.sum{n}() + {self.code()}); "
                          f"{f'o.set{n}(0); ' if '&&' in kind else ''}}}", True)
 
@@ -300,6 +328,7 @@ class Program(Lines):
             self.add(f"  ~{me}() {{ set{n}({self.code()}); }}")
         c.moves |= any(o.moves for o, _ in parts + c.arrays)
         c.copies_itself |= any(o.copies_itself for o, _ in parts + c.arrays)
+        c.has_tables = is_virtual or bool(c.shared) or any(o.has_tables for o, _ in parts + c.arrays)
 
         # Conversions, operators and functions
         if self.may("conversion", 0.7):
@@ -308,7 +337,10 @@ class Program(Lines):
                 value = {"int2": f"VECTOR(int2, sum{n}(), {n})", "float2": f"VECTOR(float2, sum{n}(), {n})"}.get(
                     kind, f"{kind}()" if kind[0] == "C" else f"({kind})(sum{n}() & {self.pick([15, 63, 127])})")
                 body = f"{kind} r = {value}; r.set{kind[1:]}({self.code()}); return r;" if kind[0] == "C" else f"return {value};"
-                self.add(f"  operator {kind}(){self.pick([' const', ' const', ''])} {{ {body} }}", True)
+                explicit = "explicit " * (self.is_modern and self.may("explicit conversion", 0.2))
+                self.add(f"  {explicit}operator {kind}(){self.pick([' const', ' const', ''])} {{ {body} }}", True)
+        if "conversion" not in self.off and self.may("conversion to anything", 0.05):
+            self.add("  template <class T> operator T *() const { return 0; }", True)
         own = [f"const {me} &", me] + [f"{me} &&"] * self.is_modern
         for operator in self.random.sample(["+", "-", "+=", "*=", "==", "<", "()", "[]", "&&", ",", "!", "++"], self.pick([1, 2, 3])):
             if "member operators" in self.off:
@@ -323,7 +355,7 @@ class Program(Lines):
                     self.add(head(f"int operator{operator}({parameter}){of_constants} {{ return sum{n}() + {value}; }}", parameter), True)
             if operator in ("+", "==", "<", "&&") and self.may("friend beside member", 0.4):
                 self.add(f"  friend int operator{operator}(int a, const {me} &b) {{ return a + 3 * b.sum{n}() + {self.code()}; }}", True)
-        self.add(f"  int get() {{ return sum{n}() + {self.code()}; }}")
+        self.add(f"  {'virtual ' * is_virtual}int get() {{ return sum{n}() + {self.code()}; }}")
         body, place = f"(int k) {{ set{n}(sum{n}() + k); return *this; }}", self.pick(["inside", "behind", "last"])
         self.add(f"  {me} &plus{n}{body if place == 'inside' else '(int k);'}")
         if self.may("const function"):
@@ -337,12 +369,13 @@ class Program(Lines):
             (self.add if place == "behind" else self.last.append)(f"{me} &{me}::plus{n}{body}")
         self.add(f"static int total(const {me} &o) {{ return o.sum{n}(); }}")
         self.add(f"static const {me} &const{n}(const {me} &o) {{ return o; }}")
+        self.add(f"static int asked{n}({me} &o) {{ return o.get(); }}")
         self.add(f"static {me} make{n}(int a) {{ {me} r{'' if c.has_default else '(a)'}; r.set{n}(a); return r; }}", True)
         self.classes.append(c)
 
     def taken(self, kind, name):
         """The number that a function makes of its argument."""
-        kind = kind.replace("const ", "").rstrip(" &")
+        kind = kind.replace("const ", "").rstrip(" &.")
         if kind == "T":
             return str(self.code())
         return (f"{name}.sum{kind[1:]}()" if kind[0] == "C" else f"total({name})" if kind in VECTORS else f"(int){name}") + f" + {self.code()}"
@@ -408,15 +441,17 @@ class Program(Lines):
                     self.add(f"inline int {self.name('uncalled')}({memory}{c.name} *p) {{ {body} }}", True)
 
     def parameter_types(self):
-        types = ["int", "float", "int2", "float2", "char", "bool", "const T &", "T &", "const int &"] + ["T &&"] * self.is_modern
+        types = ["int", "float", "int2", "float2", "long", "bool", "const T &", "T &", "const int &"] + ["T &&", "T ..."] * self.is_modern
         for c in self.classes:
             types += [c.name, f"const {c.name} &", f"{c.name} &"] + [f"{c.name} &&"] * self.is_modern
         return types
 
     def add_functions(self, name):
         for kind in with_number(self.random.sample(self.parameter_types(), self.random.randint(2, 5))):
-            template = "template <class T> " if "T " in kind else ""
-            self.add(f"{template}static int {name}({kind} a) {{ return {self.taken(kind.replace('&&', '&'), 'a')}; }}", True)
+            body = "= delete;" if self.is_modern and self.may("deleted function", 0.1) else f"{{ return {self.taken(kind.replace('&&', '&'), 'a')}; }}"
+            self.add(f"{template_head(kind)}static int {name}({kind} a) {body}", True)
+        if self.is_modern:
+            self.add(f"template <class... T> static int {name}p(T &&... a) {{ return {name}(static_cast<T &&>(a)...); }}")
         self.functions.append(name)
 
     def add_operators(self):
@@ -455,7 +490,9 @@ class Program(Lines):
                 left = self.object(c) if operator in self.free_operators else self.any(depth - 1)
                 return f"({left} {operator} {self.any(depth - 1)})"
             if self.may("call", 0.2):
-                return f"{self.pick(self.functions)}({self.any(depth - 1)})"
+                if self.is_modern and self.may("pack's call", 0.3):
+                    return f"{self.pick(self.functions)}{self.pick(['', 'p'])}({self.any(depth - 1)}, {self.any(depth - 1)})"
+                return f"{self.pick(self.functions)}{self.pick(['', 'p' * self.is_modern])}({self.any(depth - 1)})"
         return self.object(c, depth)
 
     def place(self, c):
@@ -476,7 +513,7 @@ class Program(Lines):
             self.add(f"  {c.name} {v}{'' if c.has_default else '(n)'}; {v}.set{c.number}({10 * i + number});")
             self.variables.append((v, c))
             for memory in ("global", "local"):
-                if self.may(memory, 0.4):
+                if not c.has_tables and self.may(memory, 0.4):
                     p = f"{memory[0]}{c.number}"
                     self.add(f"  {memory} {c.name} *{p} = ({memory} {c.name} *)({memory[0]} + {ROOM * i}); "
                              f"{p}->set{c.number}({10 * i + number + 50});")
@@ -535,7 +572,29 @@ class Program(Lines):
         if place[0] == "(":            # references don't reach it
             operators = [o for o in operators if o not in self.free_operators]
         way = self.pick(["made", "made", "made", "reference", "assigned", "assigned", "assigned", "changed", "call", "call", "operator",
-                         "number", "member", "chain", "vector", "condition", "friend"])
+                         "number", "member", "chain", "vector", "condition", "friend"] + ["closure", "closure", "closure"] * self.is_modern +
+                        ["asked", "down", "thrown", "thrown", "pointer to function"] * self.is_plain)
+        b = self.pick(c.parts())       # one that may be there twice
+        if way == "closure":           # const objects in it, unless it may change them
+            kept = self.pick(["=", "&", "=", f"v{n}", f"=, &v{n}", f"&, v{n}"])
+            body = self.pick([f"return v{n}.get();", f"return v{n}.sum{n}();", f"{c.name} t = {self.any(1)}; return t.sum{n}();", f"return {self.any(2)};",
+                              f"return {self.pick(self.functions)}(v{n});", f"v{n} = {self.any(1)}; return v{n}.get();"])
+            called = self.pick([f"RESULT = {v}();", f"RESULT = {v}() + 3 * {v}();", f"auto {v}c = {v}; {v}c(); RESULT = {v}();"])
+            return f"{{ auto {v} = [{kept}](){self.pick(['', ' mutable'])} {self.pick(['', '-> int '])}{{ {body} }}; {called} }}"
+        if way == "asked":
+            return f"RESULT = asked{b.number}(v{n});"
+        if way == "down":
+            cast = self.pick([f"static_cast<{c.name} &>({v}).sum{n}()", f"dynamic_cast<{c.name} &>({v}).sum{n}()", f"dynamic_cast<{c.name} *>(&{v}) == &v{n}",
+                              f"(dynamic_cast<{self.pick(self.classes).name} *>(&{v}) != 0)"])
+            return f"{{ {b.name} &{v} = v{n}; RESULT = {cast}; }}"
+        if way == "thrown":
+            caught = [self.pick([b, *self.classes]) for _ in range(2)]
+            handlers = "".join(f" catch ({self.pick(['{}', '{} &', 'const {} &']).format(o.name)} e) {{ RESULT = e.sum{o.number}() + {i}; }}"
+                               for i, o in enumerate(caught))
+            return f"try {{ throw {self.pick([f'v{n}', self.any(2)])}; }}{handlers} catch (...) {{ RESULT = 5; }}"
+        if way == "pointer to function":
+            kind, function = self.pick([("int ({}::*{})()", "get"), ("int ({}::*{})() const", "get"), ("int ({}::*{})() const", f"sum{b.number}")])
+            return f"{{ {kind.format(self.pick([c, b]).name, v)} = &{b.name}::{function}; RESULT = (v{n}.*{v})(); }}"
         if way == "friend" and self.uses_of_friends:
             kind, use = self.pick(self.uses_of_friends)
             return f"{kind} k = {kind}::make({self.random.randint(1, 50)}); RESULT = {use};".join("{}")
@@ -599,7 +658,7 @@ def leave_out(program, path, dialect):
     path.with_suffix(".h").write_text(program.judges)
     without = set()
     compilers = [[name, dialect, "-x", "c++", "-w", "-fmax-errors=0" if name == "g++" else "-ferror-limit=0"]
-                 for name in program.compilers]
+                 for name in reversed(program.compilers)]
     agreed = 0
     for turn in range(40):
         lines, text = refused(compilers[turn % len(compilers)], program, path, without)
@@ -620,18 +679,20 @@ def differences(run, seed, kind, make=Program):
     if without is None:
         return [f"{path}: no program of C++: {text[:1000]}"]
     path.write_text(program.text(without))
-    judged = [random_programs.outside(compiler, path, dialect, program.results, program.main, program.judges)
-              for compiler in program.compilers]
-    if any(values is None and "Assembler messages" in text for values, text in judged):
-        path.unlink()                  # g++ takes it, but gives two functions of it one name
-        path.with_suffix(".h").unlink()
-        return []
-    if any(values is None for values, _ in judged):
-        return [f"{path}: no program of C++: {''.join(text[:600] for _, text in judged)}"]
-    messages = []
-    for target, level in [("gpus", "")] if kind.endswith("gpus") else program.ways:
-        found, text = random_programs.here(run, path, program.options + level, program.results, target, program.buffers)
-        messages += random_programs.compare(path, [values for values, _ in judged], found, text, f"{target} {level}")
+    found = [(f"{target} {level}", *random_programs.here(run, path, program.options + level, program.results, target, program.buffers))
+             for target, level in ([("gpus", "")] if kind.endswith("gpus") else program.ways)]
+    judged, messages = [], []
+    for compiler in reversed(program.compilers):
+        values, text = random_programs.outside(compiler, path, dialect, program.results, program.main, program.judges)
+        if values is None and "Assembler messages" in text:
+            messages = []              # g++ takes it, but gives two functions of it one name
+            break
+        if values is None:
+            return [f"{path}: no program of C++: {text[:600]}"]
+        judged.append(values)
+        messages = [message for way, *result in found for message in random_programs.compare(path, judged, *result, way)]
+        if not messages:
+            break                      # the slower one is only asked where something differs
     if not messages:
         path.unlink()
         path.with_suffix(".h").unlink()
