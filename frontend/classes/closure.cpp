@@ -25,6 +25,7 @@
 #include "frontend/il/region.h"
 #include "frontend/nesting.h"
 #include "frontend/operands/conversion.h"
+#include "frontend/operands/conversion_test.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/predeclared.h"
@@ -297,7 +298,7 @@ il_constant* first_value(const open_closure::capture& kept) {
     value->dynamic_init = alloc_dynamic_init(dik_expression);
     value->dynamic_init->expr = make_node_from_operand(op);
   } else {
-    if (!prep_initializer_operand(op, type, msg_capture_not_copyable)) return nullptr;
+    if (!prep_initializer_operand(op, type, msg_capture_not_copyable, co_direct)) return nullptr;
     value->dynamic_init = take_temporary(op);
     leave_end_to_whole(value->dynamic_init);
   }

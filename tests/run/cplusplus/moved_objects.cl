@@ -2,7 +2,7 @@
 // RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-x vuz++ -Wf,--c++11 -O$l" %s i32[16]:0; done; done | FileCheck %s
 // RUN: %run -k thrown -o "-x vuz++ -w -Wf,--c++11,--exceptions -DTHROWN" %s i32[6]:0 | FileCheck %s --check-prefix=THROWN
 // THROWN: i32[]:110,101,210,301,0,7
-// CHECK-COUNT-4: i32[]:11,1,5,0,24,12,1,23,221,30,34,12,5577,121253,12,445
+// CHECK-COUNT-4: i32[]:11,1,5,0,24,12,1,23,221,30,34,12,5577,121253,12,2445
 struct S {
   int *p;
   S(int *q) : p(q) { ++*p; }
@@ -68,6 +68,12 @@ struct Becomes {                       // where it is asked to
     return b;
   }
 };
+struct Picky {
+  int n;
+  Picky(int i) : n(i) { }
+  Picky(const Picky &) : n(1) { }
+  template <class T> explicit Picky(T &) : n(2) { }
+};
 struct Lends { operator C &() const { return *c; } C *c; };
 int named(C &) { return 1; }
 int named(C &&) { return 2; }
@@ -115,7 +121,8 @@ kernel void k(global int *o) {
   Becomes becomes;
   C made(becomes);
   B plain(becomes);
-  o[15] = made.n * 100 + static_cast<C>(becomes).n * 10 + plain.v;
+  Picky picky(3);
+  o[15] = [=] { return picky.n; }() * 1000 + made.n * 100 + static_cast<C>(becomes).n * 10 + plain.v;
   o[12] += part(static_cast<C &&>(last)) + 10 * static_cast<Last &&>(c).C::n;
 }
 

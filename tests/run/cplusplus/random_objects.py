@@ -183,7 +183,7 @@ class Program(Lines):
         has_short_pointers = kind.endswith("gpus")       # so objects with pointers have another size
         kind = {"gpus": "kernel", "memory-gpus": "memory"}.get(kind, kind)
         super().__init__(seed, kind)
-        self.is_memory = kind == "memory"
+        self.is_memory, self.has_closures = kind == "memory", self.is_modern
         self.off = OFF | (NOT_IN_MEMORY if self.is_memory else set()) | ({"pointer to member"} if has_short_pointers else set())
         self.classes, self.functions, self.uses_of_friends = [], [], []
         self.last = []                 # members that are defined behind all that calls them
@@ -304,6 +304,7 @@ class Program(Lines):
             if self.may("own copy", share):
                 c.moves |= self.is_modern and "const" not in kind
                 c.copies_itself = True
+                self.has_closures &= kind != f"{me} &"         # those that nobody copies would have to move it
                 if not kinds and c.has_default:
                     self.add(f"  {me}(){start} {{ set{n}({self.code()}); }}")
                     kinds = [kind]
@@ -572,7 +573,7 @@ class Program(Lines):
         if place[0] == "(":            # references don't reach it
             operators = [o for o in operators if o not in self.free_operators]
         way = self.pick(["made", "made", "made", "reference", "assigned", "assigned", "assigned", "changed", "call", "call", "operator",
-                         "number", "member", "chain", "vector", "condition", "friend"] + ["closure", "closure", "closure"] * self.is_modern +
+                         "number", "member", "chain", "vector", "condition", "friend"] + ["closure", "closure", "closure"] * self.has_closures +
                         ["asked", "down", "thrown", "thrown", "pointer to function"] * self.is_plain)
         b = self.pick(c.parts())       # one that may be there twice
         if way == "closure":           # const objects in it, unless it may change them
