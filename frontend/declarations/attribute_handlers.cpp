@@ -7,6 +7,7 @@
 #include "frontend/classes/open_class.h"
 #include "frontend/classes/state.h"
 #include "frontend/declarations/attribute.h"
+#include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/ms_attribute.h"
 #include "frontend/diagnostics/report.h"
@@ -795,11 +796,13 @@ void set_cleanup(attribute_use& use) {
   il_variable* variable = use.variable;
   if (variable->param_type) return refuse(sev_warning, msg_attribute_cleanup_for_parameter, use);
   bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
-  if (!is_automatic || variable->init_kind != initk_none || is_reference_type(variable->type)) // local memory stays
+  const bool has_value_before = variable->init_kind != initk_none && variable->init_kind != initk_dynamic;
+  if (!is_automatic || has_value_before || is_reference_type(variable->type))  // local memory stays
     return refuse(sev_warning, msg_attribute_cleanup_requires_automatic_storage, use);
   il_routine* routine = use.arg(0)->routine;
   if (!routine || skip_typerefs(routine->type)->routine_supplement->this_class)
     return refuse(sev_warning, msg_invalid_cleanup_routine, use);
+  if (contains_auto(variable->type)) return;             // it comes again, with its type
 
   const il_routine_type_supplement& prototype = *skip_typerefs(routine->type)->routine_supplement;
   const il_param_type* param = prototype.param_types;

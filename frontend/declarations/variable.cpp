@@ -331,6 +331,11 @@ void declare_variable(decl_parse_state& state, locator& name) {
   if ((has_auto && has_initializer) || (is_definition && !name.is_error && constructed_class(state.declared_type))) {
     initialize_variable(s->variable, name.position, state.deduced_type);
     state.declared_type = s->variable->type;
+    const il_attribute* cleanup = has_auto ? find_attribute(s->variable->attributes, "cleanup") : nullptr;
+    if (cleanup && !is_error_type(state.declared_type)) {
+      attribute_use use{const_cast<il_attribute*>(cleanup), iek_variable, {s->variable}};
+      set_cleanup(use);
+    }
     note_variable_set(s);
   } else if (in_parentheses && (is_unknown(state.declared_type) ||
                                 (is_class_type(state.declared_type) && is_beyond_judgement(state.declared_type)))) {

@@ -72,6 +72,8 @@ TEST(RareForms, NamesOfTwoThings) {
       {"",
        "namespace N { void f(int *); struct S { static void g(int *); }; } "
        "void f() { int a __attribute__((cleanup(N::f))), b __attribute__((cleanup(N::S::g))); }"},
+      {"1:1632",
+       "void f(int *); void g() { auto a __attribute__((cleanup(f))) = 1; auto b __attribute__((cleanup(f))) = &a; }", "--c++11"},
   });
 }
 
