@@ -33,6 +33,7 @@
 #include "frontend/templates/pending.h"
 #include "frontend/types/base_classes.h"
 #include "frontend/types/qualifiers.h"
+#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -301,6 +302,27 @@ class constructor_initializer {
     return found == parts_.end() ? nullptr : &*found;
   }
 
+  // "S(const S &s) : values(s.values) { }": GNU's C++ copies an array of the same type. Null: it isn't one.
+  static il_expr_node* scan_array(il_type* type, const symbol* member) {
+    const message_id refusal = opt.gnu_cplusplus_mode ? msg_bad_array_initializer : msg_only_empty_parens_for_array;
+    if (lex.curr_token == tok_lbrace) return error_here(refusal, member), nullptr;
+    full_expr_context context(ek_normal);
+    operand op;
+    ++stop_count(tok_rparen);
+    scan_assignment_expr(op);
+    --stop_count(tok_rparen);
+    if (op.kind == ok_error) return nullptr;
+    il_type *to = skip_typerefs(type), *from = skip_typerefs(op.type);
+    const bool may_copy = opt.gnu_cplusplus_mode && is_array_type(from) && op.state == os_lvalue;
+    while (to->kind == tk_array && from->kind == tk_array && array_bounds_equal(to, from)) {
+      to = skip_typerefs(to->element_type);
+      from = skip_typerefs(from->element_type);
+    }
+    if (may_copy && f_identical_types(to, from)) return wrap_up_full_expression(make_node_from_operand(op));
+    error_in_expr_at(refusal, op.start_position, member);
+    return nullptr;
+  }
+
   // member-value: '(' typed-expression? ')'
   // "(1)" or "()", which stands for zero.
   static il_dynamic_init* scan_value(il_type* type, const symbol* member) {
@@ -309,8 +331,13 @@ class constructor_initializer {
     if (lex.curr_token == tok_rparen && is_reference_type(type)) error_here(msg_default_init_of_reference);
     else if (lex.curr_token == tok_rparen) check_zero_value(lex.curr_token_position, type);
     if (match_token(tok_rparen)) return alloc_dynamic_init(dik_zero);
+    if (il_expr_node* array = is_array_type(type) ? scan_array(type, member) : nullptr) {
+      required_rparen_behind_value();
+      il_dynamic_init* init = alloc_dynamic_init(dik_expression);
+      init->expr = array;
+      return init;
+    }
     if (is_array_type(type)) {
-      error_here(opt.gnu_cplusplus_mode ? msg_bad_array_initializer : msg_only_empty_parens_for_array, member);
       stop_token_set end{};
       end.counts[tok_rparen] = end.counts[tok_semicolon] = 1;
       flush_tokens_with_stop_tokens(end, true);

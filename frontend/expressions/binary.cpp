@@ -435,6 +435,18 @@ static bool is_assigned_bit_by_bit(const il_type* object, const operand& from) {
          !(marks && (marks->has_own_copy_assignment || marks->needs_copy_assignment));
 }
 
+// Microsoft's C takes "p = (void)0;".
+static void find_null_under_void(operand& op, il_type* type) {
+  if (!opt.microsoft_bugs || is_cplusplus() || !is_pointer_type(type) || !is_void_type(op.type) || op.kind != ok_expression)
+    return;
+  const il_expr_node* value = op.expr->kind == enk_operation && op.expr->op == eok_cast ? op.expr->operands : nullptr;
+  if (!value || value->kind != enk_constant || !is_null_pointer_constant(value->constant)) return;
+  warning_in_expr_at(msg_bad_initializer_type, op.start_position, op.type, type);
+  const operand before = op;
+  make_operand_from_constant(value->constant, op);
+  copy_operand_attributes(op, before);
+}
+
 void build_assignment(const operator_use& use) {
   binary_operator op(use);
   if (refuse_assignment_in_constant(op)) return;
@@ -446,6 +458,7 @@ void build_assignment(const operator_use& use) {
   il_type* type = rvalue_type_of(op.left.type);
   const bool is_const = own_qualifiers(op.right.type) & tq_const,
              is_possible = !is_cplusplus() || !is_class_type(type) || is_assigned_bit_by_bit(op.left.type, op.right);
+  find_null_under_void(op.right, type);
   if (!prep_assigned_value(op.right, type)) return op.fail();
   if (!is_possible) {
     error_in_expr_at(is_const ? msg_no_assignment_operator_for_const : msg_no_assignment_operator, op.at, type);

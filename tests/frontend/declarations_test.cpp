@@ -387,6 +387,7 @@ TEST(Statements, Nesting) {
 
 TEST(Declarations, MicrosoftsC) {
   check({{"void *f(int n) { return n ? alloca(n) : _alloca(1); }", "", {"--opencl=0", "--microsoft"}},
+         {"int *f(int *p) {\np = (void)0; return p; }", "2:146w", {"--opencl=0", "--microsoft"}},
          {R"(int f(int i) { __try { if (i) __leave; i = 2; } __finally { i++; } return i; }
              int g(int i) { __try { i = 1; } __except (i) { i = 3; } return i; }
              int h(int i) { for (;;) {

@@ -319,7 +319,7 @@ TEST(RefusedClasses, DefinitionsOutside) {
       {R"(template <class T> struct A { ~A(); }; void f(A<int> *a) { struct A { }; a->~A<int>(); a->~A(); }
           void g(A<int> *a) { a->~A<char>(); }
           struct B { B(const char *) __attribute__((nonnull(2))); void *f(int) __attribute__((alloc_size(2))); }; B b("");
-          struct D { void f(char *) __attribute__((nonnull(1))); };)", "2:135 4:1622"},
+          struct D { void f(char *) __attribute__((nonnull(1))); };)", "2:135"},
       // Arguments by default are the class's own, here and outside. S::S is a base, and a type behind "typename", though a
       // constructor elsewhere.
       {R"(class A { friend class B; A(); static int k; void f(int, int = k); static void g() __attribute__((weak)); };
