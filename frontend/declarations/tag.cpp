@@ -258,16 +258,20 @@ bool body_follows(symbol_kind kind, uint32_t options) {
 
 } // namespace
 
+bool is_class_modifier() {
+  constexpr uint32_t kFirstWithModifiers = 1400;
+  if (!opt.microsoft_mode || opt.microsoft_version < kFirstWithModifiers || !is_cplusplus() ||
+      !(curr_token_is_identifier_named("abstract") || curr_token_is_identifier_named("sealed")))
+    return false;
+  const token_kind next = next_token();
+  return next == tok_lbrace || next == tok_colon || next == tok_identifier;
+}
+
 // class-modifiers: ('abstract' | 'sealed')*
 class_modifiers scan_class_modifiers(type_kind kind) {
   class_modifiers result{};
-  constexpr uint32_t kFirstWithModifiers = 1400;
-  while (opt.microsoft_mode && opt.microsoft_version >= kFirstWithModifiers && is_cplusplus() &&
-         lex.curr_token == tok_identifier) {
-    bool is_abstract = curr_token_is_identifier_named("abstract");
-    token_kind next = next_token();
-    bool ends_head = next == tok_lbrace || next == tok_colon || next == tok_identifier;
-    if ((!is_abstract && !curr_token_is_identifier_named("sealed")) || !ends_head) break;
+  while (is_class_modifier()) {
+    const bool is_abstract = curr_token_is_identifier_named("abstract");
     bool& given = is_abstract ? result.is_abstract : result.is_sealed;
     if (given) soft_error_here(msg_duplicate_class_modifier);
     else if (kind == tk_union && !result.is_abstract && !result.is_sealed) error_here(msg_abstract_or_sealed_on_union);

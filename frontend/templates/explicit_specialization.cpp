@@ -96,6 +96,7 @@ bool specialize_class(const token_cache& tokens) {
   locator name = null_locator;
   const symbol* named = scan_named_class(at, name);
   template_instance* instance = instance_declared(named);
+  while (is_class_modifier()) get_token();
   const bool is_class = lex.curr_token == tok_lbrace || lex.curr_token == tok_colon || lex.curr_token == tok_semicolon;
   if (!is_class) return false;         // struct S f<int>() { ... }
   if (named && names_unknown_type(named)) return true;
@@ -120,6 +121,8 @@ bool specialize_class(const token_cache& tokens) {
   if (!may_declare_here(instance->instance_symbol))
     return error_at(msg_bad_scope_for_specialization, at, instance->instance_symbol), true;
   check_specialization_namespace(instance->instance_symbol, at);
+  if (!instance->is_specialized)       // what it is, the template doesn't say
+    instance->instance_symbol->type->is_interface = tokens.first->kind == tok_interface_ext;
   instance->is_specialized = true;
   token_replay again(tokens);
   declaration(true);

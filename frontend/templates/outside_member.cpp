@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "frontend/declarations/decl_checks.h"
+#include "frontend/declarations/decl_specifiers.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/exception_spec.h"
 #include "frontend/declarations/pack_alignment.h"
@@ -65,6 +66,10 @@ class declared_name {
     for (bool behind_name = false;;) {
       switch (lex.curr_token) {
         case tok_identifier: case tok_colon_colon: case tok_operator: case tok_tilde:
+          if (behind_name && is_class_modifier()) {
+            get_token();
+            continue;
+          }
           if (is_member_of_instance_ && member) type_token = first_token;
           scan_name();
           is_member_of_instance_ &= !std::exchange(follows_key, false);
@@ -96,7 +101,11 @@ class declared_name {
         case tok_comma:                // int A<T>::x, A<T>::y
           if (behind_name) return;
           break;
-        default: follows_key = begins_class(lex.curr_token) || lex.curr_token == tok_enum; break;
+        default:
+          behind_name = false;
+          follows_key = lex.curr_token == tok_enum || begins_class(lex.curr_token);
+          if (match_class_key()) continue;
+          break;
       }
       behind_name = false;
       get_token();

@@ -147,11 +147,6 @@ token_cache cache_declaration() {
   return tokens;
 }
 
-// Microsoft's "struct A sealed {"
-bool is_class_modifier() {
-  return opt.microsoft_mode && (curr_token_is_identifier_named("sealed") || curr_token_is_identifier_named("abstract"));
-}
-
 // "struct A {", "struct A : B", "friend class A;", but not "struct A f();", "struct A a;"
 bool declares_class(const token_cache& tokens) {
   token_replay replay(tokens);

@@ -505,6 +505,7 @@ template_instance& make_template_class(template_symbol_supplement& of, template_
   const bool is_union = of.class_kind == tk_union;
   symbol* s = alloc_symbol(is_union ? sk_union : sk_class_or_struct, named->header, named->position);
   il_type* type = s->type = alloc_type(of.class_kind);
+  type->is_interface = of.is_interface;
   s->is_class_member = named->is_class_member;
   s->scope_number = named->scope_number;
   if (named->is_class_member) s->parent_class = named->parent_class;
