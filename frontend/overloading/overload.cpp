@@ -46,7 +46,8 @@ bool takes_as_many(const il_routine_type_supplement& function, const arg_operand
   for (; entry && param && !param->is_pack; entry = entry->next) param = param->next;
   if (!param) return !entry || function.has_ellipsis;
   if (param->has_default_arg) trace_overload("determine_function_viability: default arg match");
-  return param->has_default_arg || param->is_pack;
+  while (param && param->has_default_arg) param = param->next;
+  return !param || param->is_pack;     // void f(int = 0, T...): what T is may ask for more
 }
 
 namespace {

@@ -1,5 +1,6 @@
 #include "frontend/templates/class_template.h"
 
+#include <algorithm>
 #include <string_view>
 #include <utility>
 
@@ -39,7 +40,7 @@ template_symbol_supplement& new_template(symbol* s, template_params&& params) {
   template_symbol_supplement& of = templates.all.back();
   of.symbol = s;
   of.position = s->position;
-  of.is_variadic = !params.empty() && params.back().is_pack;
+  of.is_variadic = std::any_of(params.begin(), params.end(), [](const template_param& p) { return p.is_pack; });
   of.params = std::move(params);
   of.entity = alloc_template();
   of.entity->symbol = s;

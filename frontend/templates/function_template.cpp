@@ -1064,14 +1064,14 @@ struct ordered_types {
   const il_param_type* first;
 };
 
-// Does the parameter take what the other one takes? A pack takes each that is left.
-bool takes(const il_param_type& param, const il_param_type* other, deduced_args& deduced) {
+// Does the parameter take what the other one takes? A pack takes each that is left and has an argument.
+bool takes(const il_param_type& param, const il_param_type* other, size_t count, deduced_args& deduced) {
   const auto plain = [](il_type* t) {
     if (is_reference_type(t)) t = skip_typerefs(t)->pointed_type;
     return skip_unqualified_typerefs(t);
   };
   if (!param.is_pack) return !other->is_pack && matches_template_type(plain(other->type), plain(param.type), deduced);
-  for (size_t i = 0; other; other = other->next, ++i) {
+  for (size_t i = 0; other && i < count; other = other->next, ++i) {
     deduced.begin_element();
     if (!matches_template_type(plain(other->type), plain(param.type), deduced) || !deduced.end_element(i, other->is_pack))
       return false;
@@ -1106,7 +1106,7 @@ static int order_function_templates(const symbol* a, const symbol* b, size_t cou
   deduced_args deduced_of_a(of_a.params), deduced_of_b(of_b.params);
   bool b_takes_a = true, a_takes_b = true;
   for (; p && q && count && (b_takes_a || a_takes_b); p = p->next, q = q->next, --count) {
-    const bool q_takes_p = takes(*q, p, deduced_of_b), p_takes_q = takes(*p, q, deduced_of_a);
+    const bool q_takes_p = takes(*q, p, count, deduced_of_b), p_takes_q = takes(*p, q, count, deduced_of_a);
     const int order = q_takes_p && p_takes_q ? compare_references(p->type, q->type) : 0;
     b_takes_a &= q_takes_p && order >= 0;
     a_takes_b &= p_takes_q && order <= 0;
@@ -1114,8 +1114,9 @@ static int order_function_templates(const symbol* a, const symbol* b, size_t cou
   }
   if (b_takes_a != a_takes_b) return b_takes_a ? 1 : -1;
   if (!b_takes_a) return 0;
-  const int order = leaves_open(of_a, deduced_of_a) - leaves_open(of_b, deduced_of_b);
-  return order ? order : int(of_b.is_variadic) - int(of_a.is_variadic);
+  if (const int order = leaves_open(of_a, deduced_of_a) - leaves_open(of_b, deduced_of_b)) return order;
+  if (of_a.is_variadic != of_b.is_variadic) return of_a.is_variadic ? -1 : 1;
+  return int(!p && q && q->is_pack) - int(!q && p && p->is_pack);        // f(A<T...>) is better than f(A<T...>, T...)
 }
 
 static int order_function_types(const symbol* a, const symbol* b) {

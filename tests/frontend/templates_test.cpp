@@ -1313,6 +1313,15 @@ TEST(Templates, Packs) {
            "template <class... T> char (&g(int (*const... f)(T, int)))[1 + sizeof...(T)]; int h(char, int);\n" IS(
                "sizeof(f(i, c, i)) == 4 && sizeof(f()) == 1 && sizeof(g(h, h)) == 3"),
            ""},
+          // Which template is better is asked of the parameters that have an argument.
+          {"template <class T> struct A { }; template <class... T> struct L { }; void h(char);\n"
+           "template <class T> char (&f(A<T>, char * = 0))[1]; template <class... T> char (&f(A<T>...))[2];\n"
+           "template <class T> char (&f(T &&))[3]; template <class T, class... U> char (&g(T (&)(U...), int = 0, U...))[1];\n"
+           "template <class T> char (&g(T &))[2]; template <class... T, class U> char (&i(U, T...))[1];\n"
+           "template <class T> char (&i(T))[2]; template <class... T> char (&j(L<T...>, T...))[1];\n"
+           "template <class... T> char (&j(L<T...>))[2];\n" IS("sizeof(f(A<int>())) == 1") IS("sizeof(g(h)) == 2")
+               IS("sizeof(g(h, 1, 'a')) == 1") IS("sizeof(i(1)) == 2") IS("sizeof(j(L<>())) == 2"),
+           ""},
           {"template <class T> using P = T *; template <class A, class B> auto sum(A a, B b) -> decltype(a + b) { "
            "return a + b; }\n"
            "P<int> p; int *q = p;\n" IS("sizeof(sum(1, 2.0)) == 8") IS("sizeof(sum('a', 2)) == 4"),
