@@ -500,7 +500,8 @@ static bool check_class_declaration(symbol*& found, tag_reference& tag, decl_par
   }
   const bool is_member_declaration = is_cplusplus() && found && (tag.has_body || tag.stands_alone) &&
                                      scopes.stack[scopes.decl_scope_index].kind == sck_class;
-  if (is_member_declaration && tag.name.is_qualified)                    // struct A { struct A::B { }; };
+  const bool has_qualifier = tag.name.is_qualified && !tag.name.is_bare_template_id;
+  if (is_member_declaration && has_qualifier)                            // struct A { struct A::B { }; };
     diag_at(strict_error_or(sev_warning), msg_qualifier_in_member_declaration, tag.name.position);
   else if (is_member_declaration && tag.stands_alone && opt.strict_mode) // struct A { struct B; struct B; };
     diag_at(diag.strict_mode_severity, msg_invalid_nested_class_redecl, tag.name.position);

@@ -252,7 +252,8 @@ void check_empty_headers(const symbol* member, const source_position& at) {
   const bool is_function = member->kind == sk_routine || member->kind == sk_member_function;
   uint32_t needed = is_function ? member->function_instance != nullptr : instance_named(member) != nullptr;
   const il_type* t = member->is_class_member ? member->parent_class : nullptr;
-  for (; t && !t->is_specialization; t = class_around(t)) {
+  const il_type* here = scopes.stack[scopes.decl_scope_index].assoc_type;      // in the class itself: Microsoft's
+  for (; t && t != here && !t->is_specialization; t = class_around(t)) {
     const template_instance* instance = t->symbol->class_supplement->instance;
     if (instance && instance->is_specialized) break;
     needed += instance != nullptr;
