@@ -313,12 +313,12 @@ class constructor_initializer {
     --stop_count(tok_rparen);
     if (op.kind == ok_error) return nullptr;
     il_type *to = skip_typerefs(type), *from = skip_typerefs(op.type);
-    const bool may_copy = opt.gnu_cplusplus_mode && is_array_type(from) && op.state == os_lvalue;
     while (to->kind == tk_array && from->kind == tk_array && array_bounds_equal(to, from)) {
       to = skip_typerefs(to->element_type);
       from = skip_typerefs(from->element_type);
     }
-    if (may_copy && f_identical_types(to, from)) return wrap_up_full_expression(make_node_from_operand(op));
+    if (opt.gnu_cplusplus_mode && is_array_type(op.type) && f_identical_types(to, from))
+      return wrap_up_full_expression(make_node_from_operand(op));
     error_in_expr_at(refusal, op.start_position, member);
     return nullptr;
   }
