@@ -128,9 +128,11 @@ static bool is_refused_by_interface(const open_class& in, const source_position&
   return in.class_type->is_interface;
 }
 
-// A template's class, or a local one in its function.
+// A template's class, a local one in its function, or an instance of a template in such a class.
 static bool is_read_for_errors(const open_class& in) {
-  return reads_for_errors_alone(in.class_type) || (in.class_type->is_local && reads_for_errors_alone());
+  for (const il_type* t = in.class_type; t; t = class_around(t))
+    if (reads_for_errors_alone(t)) return true;
+  return in.class_type->is_local && reads_for_errors_alone();
 }
 
 static void add_friend_routine(il_type* class_type, il_routine* routine, const source_position& at) {

@@ -94,7 +94,7 @@ struct expression_text {
     } else if (const symbol* dependent = dependent_symbol(name)) {
       is_dependent = true;
       numbered += numbered_text(dependent);
-    } else if (s && is_type_name_kind(s->kind) && (is_bound_parameter(s) || !s->is_class_member)) {
+    } else if (s && is_type_name_kind(s->kind) && (s->kind == sk_type || !s->is_class_member)) {
       numbered += text_of_known(s->type);
     } else if (!s || !is_bound_parameter(s) || s->kind != sk_constant) {
       if (s && s->is_class_member) add_class_of(s);
@@ -192,9 +192,16 @@ expression_text text_of(const token_cache& tokens) {
         known = member->type;          // A<int>::B::
         pass(t->next->next);
       }
-      if (member) text.add_class_of(member), text.numbered.pop_back();
-      else text.numbered += text_of_known(known) + " ::";
       before = tok_colon_colon;
+      if (member && member->kind == sk_type) {
+        text.written += ' ' + cached_token_text(*(t = t->next));
+        text.numbered += text_of_known(member->type);
+        before = t->kind;
+      } else if (member) {
+        text.add_class_of(member), text.numbered.pop_back();
+      } else {
+        text.numbered += text_of_known(known) + " ::";
+      }
       continue;
     }
     if (names_basic_type(t)) {           // T may stand for it elsewhere

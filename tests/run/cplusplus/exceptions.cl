@@ -3,6 +3,7 @@
 // RUN: for l in 0 1 3; do %run -o "-x vuz++ -Wf,--exceptions -w -O$l" -k handlers -g 7 %s i32[7]:0 i32[7]:0; done | FileCheck %s --check-prefix=HANDLERS
 // RUN: for l in 0 1 3; do %run -o "-x vuz++ -Wf,--exceptions -w -O$l" -k barriers -g 4 -l 4 %s i32[4]:0; done | FileCheck %s --check-prefix=BARRIERS
 // RUN: for l in 0 1 3; do %run -o "-x vuz++ -Wf,--exceptions -w -O$l" -k parts %s i32[4]:0; done | FileCheck %s --check-prefix=PARTS
+// RUN: for l in 0 1 3; do %run -o "-x vuz++ -Wf,--exceptions -w -O$l" -k made -g 3 %s i32[3]:0; done | FileCheck %s --check-prefix=MADE
 // RUN: ! %run -t deverel -o "-x vuz++ -Wf,--exceptions -w" %s i32[12]:0 >%t 2>&1; FileCheck %s --check-prefix=GPU <%t
 
 // GPU: error: support for exception
@@ -136,4 +137,24 @@ kernel void repeated(global int *results) {
 struct F { int *log; F(int *l) : log(l) {} F(const F &f) { try { throw 7; } catch (int i) { *f.log = i; } throw 2.5f; } };
 kernel void failing_copy(global int *results) {
   try { try { throw F((int *)results); } catch (F f) { results[1] = 1; } } catch (...) { results[1] = 2; }
+}
+
+// While one exception is being made, others come and go: those that are taken there, and the one that leaves it undone.
+int taken(int n) {
+  try { throw n + 1; } catch (int i) { return i; }
+  return 0;
+}
+int undone(int n) {
+  if (n & 1) throw 2.5f;
+  return taken(n);
+}
+// MADE-COUNT-3: i32[]:302,25,504
+kernel void made(global int *out) {
+  int n = get_global_id(0), r = 0;
+  for (int i = 0; i < 100; ++i) {
+    try { throw taken(undone(n)); }
+    catch (int x) { try { throw taken(x); } catch (int y) { r = x + y * 100; } }
+    catch (float f) { r = (int)(f * 10); }
+  }
+  out[n] = r;
 }

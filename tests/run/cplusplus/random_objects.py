@@ -636,7 +636,7 @@ def refused(compiler, program, path, without):
     lines = set()
     asked = None                       # g++ says first for which line it makes a template's function
     waits = False
-    for file, number, kind, text in re.findall(r"\.(cl|h):(\d+):\d+: +(?:(error|note|warning): )?(.*)", done.stderr):
+    for file, number, kind, text in re.findall(r"\.(cl|h):(\d+):\d+: +(?:(?:fatal |internal compiler )?(error|note|warning): )?(.*)", done.stderr):
         number = int(number) if file == "cl" else 0
         if kind == "error":
             place = number if number in program.optional else asked
