@@ -373,6 +373,14 @@ bool make_captured_operand(il_variable* variable, const source_range& range, ref
   return true;
 }
 
+bool is_kept_as_constant(const il_variable* variable) {
+  const open_closure* c = closure_of_open_function();
+  const bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
+  if (!c || !is_automatic || variable->enclosing_routine == c->routine || changes_what_it_keeps(*c)) return false;
+  const il_field* kept = c->find(variable);
+  return kept ? !is_reference_type(kept->type) : c->keeps_all && !c->by_reference;
+}
+
 bool is_in_closure_for_end() {
   const open_closure* c = closure_of_open_function();
   return c && c->stands_for_end;

@@ -19,6 +19,9 @@ bool is_read_from_function_around(const il_variable* variable);
 // or an error, and the result is true.
 bool make_captured_operand(il_variable* variable, const source_range& range, ref_entry* references, operand& op);
 
+// Has the open closure a copy of it that its body can't change, or would it get one by naming it?
+bool is_kept_as_constant(const il_variable* variable);
+
 // `{ ... }` as a closure that sees all variables as they are. Who ends the object runs it: what comes back can stand
 // for a destructor. Null: an error.
 il_routine* scan_closure_for_end(operand& op);

@@ -1061,6 +1061,11 @@ TEST(RareMessages, OperatorsInOtherDialects) {
        "struct S { S(); int i; int &&r; }; S f(), &g(); int S::*p; int a[R<decltype((f().i))>::v && !R<decltype(f().i)>::v && "
        "R<decltype(f().*p)>::v && R<decltype(g().r)>::v && !R<decltype((g().r))>::v ? 1 : -1];",
        {"--c++11"}},
+      // What a closure keeps a copy of is constant for its body.
+      {"",
+       "void f(int n, int &m) { [n, m]() -> int { decltype((n)) a = n; decltype((m)) b = m; return a + b; }(); "
+       "[=, &n] { decltype((n)) a = n; decltype((m)) b = m; a = b; }(); [=]() mutable { decltype((n)) a = n; a = 1; }(); }",
+       {"--c++11"}},
   });
   check_programs({
       {"1:855", "int f(int); int g(void) { return f[1](2); }"},
