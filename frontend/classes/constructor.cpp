@@ -162,6 +162,14 @@ class constructor_initializer {
     if (p.init) p.init->destructor = nullptr;
   }
 
+  // Of an array, it chooses the constructor, and says where the others are.
+  static void go_to_first_element(operand& op) {
+    while (is_array_type(op.type)) {
+      convert_array_to_pointer(op, true);
+      dereference_operand(op);
+    }
+  }
+
   // From the same part of the constructor's parameter.
   void copy(part& p, il_variable* from) {
     full_expr_context context(ek_normal);
@@ -174,11 +182,7 @@ class constructor_initializer {
         p.kind == ci_field ? make_field_selection(whole, p.field) : make_base_class_cast(whole, p.base), op);
     const il_type* object = constructed_class(p.type);
     if (object && (!is_array_type(p.type) || has_copy_constructor(object))) {
-      // Of an array, the first element chooses the constructor, and says where the others are.
-      while (is_array_type(op.type)) {
-        convert_array_to_pointer(op, true);
-        dereference_operand(op);
-      }
+      go_to_first_element(op);
       arg_operand_list arguments{};
       append_arg_operand(op, arguments);
       p.init = construct_object(p.type, arguments, range, p.kind == ci_field ? or_whole : or_base);
@@ -302,24 +306,30 @@ class constructor_initializer {
     return found == parts_.end() ? nullptr : &*found;
   }
 
-  // "S(const S &s) : values(s.values) { }": GNU's C++ copies an array of the same type. Null: it isn't one.
+  // "S(const S &s) : values(s.values) { }": GNU's C++ copies an array of the same type.
+  static bool may_copy_array(il_type* to, il_type* from) {
+    if (!opt.gnu_cplusplus_mode || !is_array_type(from)) return false;
+    for (to = skip_typerefs(to), from = skip_typerefs(from);
+         to->kind == tk_array && from->kind == tk_array && array_bounds_equal(to, from);
+         to = skip_typerefs(to->element_type), from = skip_typerefs(from->element_type)) {}
+    return f_identical_types(to, from);
+  }
+
+  static message_id refusal_of_array() {
+    return opt.gnu_cplusplus_mode ? msg_bad_array_initializer : msg_only_empty_parens_for_array;
+  }
+
+  // Null: it can't be copied.
   static il_expr_node* scan_array(il_type* type, const symbol* member) {
-    const message_id refusal = opt.gnu_cplusplus_mode ? msg_bad_array_initializer : msg_only_empty_parens_for_array;
-    if (lex.curr_token == tok_lbrace) return error_here(refusal, member), nullptr;
+    if (lex.curr_token == tok_lbrace) return error_here(refusal_of_array(), member), nullptr;
     full_expr_context context(ek_normal);
     operand op;
     ++stop_count(tok_rparen);
     scan_assignment_expr(op);
     --stop_count(tok_rparen);
     if (op.kind == ok_error) return nullptr;
-    il_type *to = skip_typerefs(type), *from = skip_typerefs(op.type);
-    while (to->kind == tk_array && from->kind == tk_array && array_bounds_equal(to, from)) {
-      to = skip_typerefs(to->element_type);
-      from = skip_typerefs(from->element_type);
-    }
-    if (opt.gnu_cplusplus_mode && is_array_type(op.type) && f_identical_types(to, from))
-      return wrap_up_full_expression(make_node_from_operand(op));
-    error_in_expr_at(refusal, op.start_position, member);
+    if (may_copy_array(type, op.type)) return wrap_up_full_expression(make_node_from_operand(op));
+    error_in_expr_at(refusal_of_array(), op.start_position, member);
     return nullptr;
   }
 
@@ -359,9 +369,11 @@ class constructor_initializer {
     source_range range{lex.curr_token_position, lex.curr_token_position};
     if (p.is_written) range.end = scan_call_arguments(arguments);
     const bool is_empty = p.is_written && !arguments;
-    if (is_array_type(p.type) && arguments && !is_array_type(arguments.first->operand.type) &&
-        arguments.first->operand.kind != ok_error)
-      error_at(opt.gnu_cplusplus_mode ? msg_bad_array_initializer : msg_only_empty_parens_for_array, p.at, named(p));
+    if (is_array_type(p.type) && arguments && arguments.first->operand.kind != ok_error) {
+      operand& from = arguments.first->operand;
+      if (may_copy_array(p.type, from.type)) go_to_first_element(from);
+      else return error_at(refusal_of_array(), p.at, named(p)), drop_arg_operand_list(arguments);
+    }
     p.init = construct_object(p.type, arguments, range, p.kind == ci_field ? or_whole : or_base);
     if (!p.init) return;
     if (is_empty) begin_with_zeros(p.init);

@@ -72,6 +72,8 @@ TEST(RareForms, NamesOfTwoThings) {
       {"",
        "namespace N { void f(int *); struct S { static void g(int *); }; } "
        "void f() { int a __attribute__((cleanup(N::f))), b __attribute__((cleanup(N::S::g))); }"},
+      {"2:1859",
+       "struct A { A(); A(const A &); }; struct S { A a[2]; S(); S(const S &s) : a(s.a) {}\nS(A (&x)[3]) : a(x) {} };"},
       {"1:1632",
        "void f(int *); void g() { auto a __attribute__((cleanup(f))) = 1; auto b __attribute__((cleanup(f))) = &a; }", "--c++11"},
   });
