@@ -543,7 +543,9 @@ int compare_arg_matches(const arg_match& a, const arg_match& b) {
   if (a.element_level != b.element_level) return a.element_level < b.element_level ? 1 : -1;
   if (a.makes_bool_of_pointer != b.makes_bool_of_pointer) return a.makes_bool_of_pointer ? -1 : 1;
   if (a.makes_complex != b.makes_complex) return a.makes_complex ? -1 : 1;
-  if (a.needs_copy != b.needs_copy) return a.needs_copy ? -1 : 1;
+  const auto takes_value = [](const arg_match& m) { return m.param_type && !is_reference_type(m.param_type); };
+  const bool copies_too = a.is_object ? takes_value(b) : b.is_object && takes_value(a);               // operator+(S, S)
+  if (a.needs_copy != b.needs_copy && !copies_too) return a.needs_copy ? -1 : 1;
   if (!a.param_type || !b.param_type) return 0;
   if (is_cplusplus() && a.level == ml_user_conversion) return compare_user_conversions(a, b);
   if (is_cplusplus() && a.level == ml_std_conversion)

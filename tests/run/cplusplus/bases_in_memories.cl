@@ -57,9 +57,10 @@ kernel void k(global int *out, global C *g) {
 }
 
 // A function can be for objects in one memory alone, private ones too.
-// RUN: for t in host gpus; do for l in 0 3; do %run -k own -t $t -o "-w -x vuz++ -O$l" %s i32[10]:0 i32[1]:7; done; done | FileCheck %s --check-prefix=OWN
-// OWN-COUNT-4: i32[]:4,2,3,11,1100,-70,-69,5,6,12
-struct Held { int x; };
+// RUN: for t in host gpus; do for l in 0 3; do %run -k own -t $t -o "-w -x vuz++ -O$l" %s i32[11]:0 i32[1]:7; done; done | FileCheck %s --check-prefix=OWN
+// OWN-COUNT-4: i32[]:4,2,3,11,1100,-70,-69,5,6,12,12
+struct Held { int x; long operator<(long n) const { return x + n; } };
+int operator<(Held, int) { return 0; }                   // takes a copy, which is no better
 struct Owned : Held {
   Owned(int v) { x = v; }
   int where() __private const { const Owned *o = this; return o->x + 1; }
@@ -84,6 +85,7 @@ kernel void own(global int *out, global Owned *g) {
   out[7] = Owned(4).where();
   out[8] = Owned(4).plus(2);
   out[9] = fixed.get();
+  out[10] = *(global Held *)g < 5l;
 }
 
 // So can constructors, which the memory of the new object chooses.
