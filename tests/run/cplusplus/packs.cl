@@ -27,6 +27,7 @@ template <class T> template <class U> Converts<T>::operator U() { return U(7); }
 template <class T> template <class U> Converts<T>::operator U *() { return 0; }
 
 template <class... T> using Alias = List<int, T...>;
+struct Heir : Alias<char, Alias<>> { } heir;                 // nothing else has this alias
 template <class R, class... P> using Function = R (*)(P...);
 template <class... T> int aliased(Alias<T...>) { return sizeof...(T); }
 template <class... T> int pointers(Alias<T *...>) { return sizeof...(T); }
