@@ -353,17 +353,38 @@ bool is_complete(const deduced_args& deduced) {
 }
 
 // What the specialisation is for is read again, now that its parameters are known: `enable_if<...>::type` may not
-// exist.
-bool fits_when_read(const template_symbol_supplement& specialization, template_args own,
-                    const template_instance& instance) {
-  if (!specialization.pattern_tokens.first) return true;
+// exist. Null: there is no such thing.
+const symbol* read_pattern(const template_symbol_supplement& specialization, template_args own) {
   trial_reading trial;
   instantiation_scope scope;
   push_scopes_of_template(specialization.symbol);
   push_template_arguments(specialization.params, own);
+  if (depends_on_parameters(own)) templates.pattern_depth = 1;
   token_replay tokens(specialization.pattern_tokens);
   const symbol* s = scan_template_id(specialization.symbol, error_position);
-  return s && !trial.has_failed() && s == instance.instance_symbol;
+  return trial.has_failed() ? nullptr : s;
+}
+
+bool fits_when_read(const template_symbol_supplement& specialization, template_args own,
+                    const template_instance& instance) {
+  if (!specialization.pattern_tokens.first) return true;
+  const symbol* s = read_pattern(specialization, own);
+  return s && s == instance.instance_symbol;
+}
+
+// Does it take all that the other one takes?
+bool takes(const template_symbol_supplement& specialization, const template_symbol_supplement& other) {
+  deduced_args deduced(specialization.params);
+  deduced.is_ordering = true;
+  if (match_template_arg_lists(other.pattern_args, specialization.pattern_args, deduced) && is_complete(deduced))
+    return true;
+  if (!specialization.pattern_tokens.first) return false;
+  deduced = deduced_args(specialization.params);         // what is computed may be just what the other one says
+  if (!match_template_arg_lists(other.pattern_args, specialization.pattern_args, deduced) || !is_complete(deduced))
+    return false;
+  const symbol* s = read_pattern(specialization, deduced.list());
+  const template_instance* read = s ? s->class_supplement->instance : nullptr;
+  return read && equal_template_args(read->args, other.pattern_args);
 }
 
 } // namespace
@@ -390,10 +411,7 @@ struct partial_order_candidate { template_symbol_supplement* specialization; tem
 } // namespace
 
 int compare_partial_specializations(const template_symbol_supplement& a, const template_symbol_supplement& b) {
-  deduced_args of_b(b.params), of_a(a.params);
-  of_b.is_ordering = of_a.is_ordering = true;
-  const bool b_takes_a = match_template_arg_lists(a.pattern_args, b.pattern_args, of_b) && is_complete(of_b);
-  const bool a_takes_b = match_template_arg_lists(b.pattern_args, a.pattern_args, of_a) && is_complete(of_a);
+  const bool b_takes_a = takes(b, a), a_takes_b = takes(a, b);
   if (b_takes_a != a_takes_b) return b_takes_a ? 1 : -1;
   return int(b.is_variadic) - int(a.is_variadic);
 }

@@ -658,6 +658,16 @@ TEST(Templates, WhatOptionsSay) {
        "template <class T> struct C : P<T> { using R::g; int h() { R::f(); return g(); } };\n"
        "template <class T> struct D { struct I : T { int n; } i; D() : i(1, 2) { } operator const T &() { return 42; } };\n"
        "template <class... T> void p(T... t) { [](T... u) { }(t...); [](T... u) { }(); };", "", {"--strict", "--c++11"}},
+      // What is computed for one specialisation may be just what the other one says.
+      {"template <bool> struct If { }; template <> struct If<true> { typedef void type; }; template <class, class> struct B { };\n"
+       "template <class T, class = void> struct M { enum { v = 1 }; };\n"
+       "template <class T, class U> struct M<B<T, U>, typename If<(sizeof(T) > 1)>::type> { enum { v = 2 }; };\n"
+       "template <class U> struct M<B<int, U>, void> { enum { v = 3 }; };\n"
+       IS("M<B<int, char> >::v == 3") IS("M<B<short, char> >::v == 2") IS("M<B<char, char> >::v == 1"), ""},
+      // GNU's sizeof(void) makes no function of a template.
+      {"template <class T, int = sizeof(T)> char (&f(T *))[2]; template <class T, int = __alignof__(T)> char (&g(T *))[2];\n"
+       "char (&f(...))[1]; char (&g(...))[1]; extern void *p; int i;\n"
+       IS("sizeof(f(p)) == 1 && sizeof(g(p)) == 1 && sizeof(f(&i)) == 2 && sizeof(g(&i)) == 2"), "", {"--c++11"}},
       // Nothing tells what U is.
       {"template <class...> struct L { }; template <class, class> struct A { enum { n = 1 }; };\n"
        "template <class T, template <class...> class M, class... U> struct A<T, M<U..., T>> { enum { n = -1 }; }; char c[A<int, L<char, int>>::n];", "",
