@@ -1005,11 +1005,7 @@ symbol* conversion_instance(symbol* function_template, il_type* type) {
   return instance_for(function_template, wanted_result{type});
 }
 
-static symbol* instance_as_given(symbol* with_arguments) {
-  const template_params& params = with_arguments->template_supplement->params;
-  if (std::any_of(params.begin(), params.end(), [](const template_param& p) { return p.is_pack; })) return nullptr;
-  return instance_for(with_arguments, nothing_more{});
-}
+static symbol* instance_as_given(symbol* with_arguments) { return instance_for(with_arguments, nothing_more{}); }
 
 symbol* function_instance_of_type(symbol* function_template, il_type* type) {
   symbol* s = instance_for(function_template, type);
@@ -1022,7 +1018,10 @@ symbol* function_instance_of_type(symbol* function_template, il_type* type) {
 
 symbol* function_of_template_id(symbol* set) {
   symbol* only = set->overloads;
-  return only && !only->next_in_scope ? instance_as_given(only) : nullptr;
+  if (!only || only->next_in_scope) return nullptr;
+  const template_params& params = only->template_supplement->params;     // a call may say more of a pack
+  const bool has_pack = std::any_of(params.begin(), params.end(), [](const template_param& p) { return p.is_pack; });
+  return has_pack ? nullptr : instance_as_given(only);
 }
 
 symbol* only_function_of_template_id(const symbol* set) {

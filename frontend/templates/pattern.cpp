@@ -29,6 +29,7 @@ namespace {
 const symbol* dependent_symbol(const symbol_header* name) {
   const symbol* s = visible_symbol(name);
   if (!s) return nullptr;
+  if (s->kind == sk_namespace_projection) s = underlying_symbol(const_cast<symbol*>(s));   // what a template parameter is
   bool depends = false;
   if (s->kind == sk_constant) depends = s->constant && s->constant->kind == ck_template_param;
   if (s->kind == sk_type) depends = is_template_dependent_type(s->type);

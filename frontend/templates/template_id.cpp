@@ -268,11 +268,11 @@ class argument_scanner {
   }
 
  private:
-  const template_param* next_param() {
-    if (!of_ || of_->params.empty()) return nullptr;
-    const template_param& last = of_->params.back();
-    if (number_ < of_->params.size()) return &of_->params[number_++];
-    return last.is_pack ? &last : nullptr;
+  const template_param* next_param() {                   // a pack has all that follow
+    if (!of_ || number_ == of_->params.size()) return nullptr;
+    const template_param& param = of_->params[number_];
+    number_ += !param.is_pack;
+    return &param;
   }
 
   // argument: type-name | constant | template
