@@ -155,9 +155,9 @@ class declarator_scanner {
         attributes = scan_attributes(apl_nested_declarator);
       parameters_opened =
           options_ & dlo_closure ||
-          (options_ & dlo_abstract && !attributes && !begins_pointer() &&
+          (options_ & dlo_abstract && !attributes &&
            (lex.curr_token == tok_rparen || (lex.curr_token == tok_ellipsis && next_token() == tok_rparen) ||
-            token_starts_declaration(false, dp_declarator)));
+            parameter_begins(false, dp_declarator)));
       if (!parameters_opened) {
         if (convention.convention) error_at(msg_calling_convention_before_nested_declarator, convention.at);
         if (convention.memory) error_here(msg_mem_attrib_before_nested_declarator);
@@ -209,7 +209,7 @@ class declarator_scanner {
     declarators.looks_for_parameters = true;
     for (;;) {
       is_list = lex.curr_token == tok_rparen || ms_parameter_follows() || lex.curr_token == tok_void || lex.curr_token == tok_ellipsis ||
-                (expands_packs() ? pack_pattern_starts_declaration() : token_starts_declaration(true, dp_parameter));
+                parameter_begins(true, dp_parameter);
       if (!is_list || next_token() != tok_lparen) break;
       stop_token_set end{};  // S s(T(), 1): where the first one may be both, the others decide
       end.counts[tok_comma] = end.counts[tok_rparen] = 1;
@@ -246,8 +246,12 @@ class declarator_scanner {
     return follow;
   }
 
-  // The tokens stay as they are: names in them mean something else in each element.
-  static bool pack_pattern_starts_declaration() {
+  // The tokens stay as they are: names in the pattern of a pack mean something else in each element.
+  static bool parameter_begins(bool named, declaration_place place) {
+    const auto begins = [=] {
+      return (place != dp_declarator || !begins_pointer()) && token_starts_declaration(named, place);
+    };
+    if (!expands_packs()) return begins();
     token_cache pattern{};
     stop_token_set stop{};
     stop.counts[tok_comma] = stop.counts[tok_rparen] = 1;
@@ -258,7 +262,7 @@ class declarator_scanner {
     {
       trial_reading trial;             // N of A<N>... means nothing by itself
       token_replay replay(copy);
-      result = token_starts_declaration(true, dp_parameter);
+      result = begins();
     }
     discard_token_cache(copy);
     rescan_cached_tokens(pattern);

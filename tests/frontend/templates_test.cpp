@@ -1325,6 +1325,9 @@ TEST(Templates, Packs) {
            "template <class... T> char (&g(int (*const... f)(T, int)))[1 + sizeof...(T)]; int h(char, int);\n" IS(
                "sizeof(f(i, c, i)) == 4 && sizeof(f()) == 1 && sizeof(g(h, h)) == 3"),
            ""},
+          {"template <class> struct A { }; template <class> struct F; template <class... T> struct F<int (T...)> { enum { v = sizeof...(T) }; };\n"
+           "template <class... T> struct Of { typedef F<int (A<T>...)> each; };\n" IS("Of<int, char>::each::v == 2"),
+           ""},
           // Which template is better is asked of the parameters that have an argument.
           {"template <class T> struct A { }; template <class... T> struct L { }; void h(char);\n"
            "template <class T> char (&f(A<T>, char * = 0))[1]; template <class... T> char (&f(A<T>...))[2];\n"
