@@ -34,7 +34,7 @@ static il_type* fill_in(il_type* declared, il_type* actual, il_type*& deduced) {
   il_type* pattern = skip_typerefs(declared);
   il_type* result;
   if (pattern->kind == tk_unknown) {
-    const type_qualifier_set rest = own_qualifiers(actual) & ~own;
+    const type_qualifier_set rest = own_qualifiers(actual) & ~own & (address_space_of(own) ? ~tq_address_space : ~0);
     result = deduced = rest ? make_qualified_type(skip_typerefs(actual), rest) : skip_typerefs(actual);
   } else if (pattern->kind == tk_pointer && is_pointer_type(actual)) {
     result = fill_in(pattern->pointed_type, skip_typerefs(actual)->pointed_type, deduced);

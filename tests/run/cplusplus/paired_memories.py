@@ -7,6 +7,7 @@ JUDGES = """
 #define global
 #define local
 #define constant const
+#define MEMORY(p, known) (known * 11)
 inline void *operator new(unsigned long, void *p) { return p; }
 """
 # Each begins like an array of numbers: an object in constant memory is one. MORE is what all of them have.
@@ -58,6 +59,16 @@ template <class T> static int any(const T &t) { return t.a + t.b; }
 template <class T> static void change(T &t) { t.a = 9; }
 template <class T> static int byPointer(T *t) { return t->a + t[1].b; }
 template <class T> static T &itself(T &t) { return t; }
+#ifndef MEMORY
+template <class T> struct Lies { enum { in = 4 }; };
+template <class P> struct Leads { enum { to = 4 }; };
+#define SPACE(memory, code) template <class T> struct Lies<memory T> { enum { in = code }; }; \\
+  template <class T> struct Leads<memory T *> { enum { to = code }; };
+SPACE(global, 1) SPACE(local, 2) SPACE(constant, 3)
+template <class T> static int lies(T &) { return Lies<T>::in; }
+template <class P> static int leads(P) { return Leads<P>::to; }
+#define MEMORY(p, known) (lies(*(p)) * 10 + leads(p))
+#endif
 """
 # MEM is the memory, o an object there, p a pointer to two.
 USES = {
@@ -105,7 +116,7 @@ USES = {
     "condition": "if (o) r = 3; else r = 4; r += o ? 5 : 6;",
     "switch": "switch (o) { case 2: r = 5; break; default: r = 7; }",
     "+ objects": "r = o + p[1];", "== objects": "r = (o == p[1]) + 2 * (o != n) + 4 * (o < p[1]);",
-    "&&": "r = (o && p[1]) + (o || n) * 2;",
+    "&&": "r = (o && p[1]) + (o || n) * 2;", "memory": "r = MEMORY(p, KNOWN) + MEMORY(&o.a, KNOWN) * 100;",
 }
 MEMORIES = {
     "global": "global int *w = g;", "local": "local int *w = l;", "constant": "constant int *w = words;",
@@ -130,6 +141,7 @@ def programs():
         for at, ((memory, start), (use, body)) in enumerate(itertools.product(MEMORIES.items(), USES.items())):
             way, frame = list(WAYS.items())[(at + number) % len(WAYS)]
             start = f"{start} {FILL * (memory != 'constant')} {memory} X *p = ({memory} X *)w; {memory} X &o = *p; "
-            frame = frame.replace("START", start).replace("USE", body)
+            known = 1 + list(MEMORIES).index(memory)
+            frame = frame.replace("START", start).replace("USE", body.replace("KNOWN", str(known)))
             pairs.append((f"{name} | {memory or 'private'} | {use} | {way}", re.sub(r"\bMEM\b", memory, frame)))
         yield text.replace("MORE", MORE) + AROUND, pairs, "kernel"
