@@ -112,9 +112,16 @@ struct expression_text {
   }
 };
 
+bool is_dependent_name(const symbol_header* name) {      // or one of the pack's elements
+  if (dependent_symbol(name)) return true;
+  for (uint32_t i = templates.has_packs ? pack_length(name) : 0; i;)
+    if (is_dependent_name(pack_element_name(name, --i))) return true;
+  return false;
+}
+
 bool names_dependent(const cached_token* first, const cached_token* last) {
   for (const cached_token* t = first; t != last; t = t->next)
-    if (t->next->variant == ctv_identifier && t->kind != tok_colon_colon && dependent_symbol(t->next->locator.header))
+    if (t->next->variant == ctv_identifier && t->kind != tok_colon_colon && is_dependent_name(t->next->locator.header))
       return true;
   return false;
 }
