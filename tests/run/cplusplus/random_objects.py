@@ -103,7 +103,7 @@ def with_number(kinds):
 
 
 def template_head(kind):
-    return "template <class... T> " if "T ..." in kind else "template <class T> " if "T " in kind else ""
+    return "template <class... T> " if "..." in kind else "template <class T> " if "T " in kind else ""
 
 
 def odd_members(n):
@@ -220,6 +220,7 @@ class Program(Lines):
             if len(c.parts()) > 6 or len(set(made)) < len(made) or not self.may("base twice", 0.5) and len(set(c.parts())) < len(c.parts()):
                 c.bases.pop()
                 c.shared = [b for b in c.shared if b in c.bases]
+        first, is_template = len(self.lines), self.may("class template", 0.2)
         self.add(f"struct {me}{' : ' * bool(c.bases)}{', '.join('virtual ' * (b in c.shared) + b.name for b in c.bases)} {{")
         is_virtual = self.is_plain and self.may("virtual function", 0.4)
         is_empty = self.may("empty class", 0.2)
@@ -266,7 +267,7 @@ class Program(Lines):
         types = ["int", "float", "int2", "float2"] + [f"const {o.name} &" for o in others] + [o.name for o in others]
         types += ["const T &"] * self.may("any type") + ["T &"] * self.may("any object")
         if self.is_modern:
-            types += ["T &&"] * self.may("forwarded object", 0.2) + ["T ..."] * self.may("pack", 0.2)
+            types += ["T &&"] * self.may("forwarded object", 0.2) + ["const T & ..."] * self.may("pack", 0.2)
         if self.is_memory:
             types = ["int"] * 3
 
@@ -294,7 +295,9 @@ class Program(Lines):
                 self.add(f"  {me}(){start} {{ set{n}({self.code()}); }}")
             for kind in with_number(kinds):
                 explicit = "explicit " if not set(kinds) & set(VECTORS) and self.may("explicit", 0.2) else ""
-                self.add(head(f"{explicit}{me}({kind} a){start} {{ set{n}({self.taken(kind, 'a')}); }}", kind), kind != "int")
+                # With "T &" it would copy, too, in a way that only the two others leave out.
+                more = f", int b = {self.code()}" * (kind[:2] != "T " and kind[-1] != "." and self.may("default argument", 0.1))
+                self.add(head(f"{explicit}{me}({kind} a{more}){start} {{ set{n}({self.taken(kind, 'a')}{' + b' * bool(more)}); }}", kind), kind != "int")
         # The two others move what nobody says how to copy, and to them that's better than any other reference.
         def needs_copy(kinds):
             return self.is_modern and any(kind[:7] == "const C" or kind == "T &&" for kind in kinds)
@@ -340,6 +343,13 @@ class Program(Lines):
                 body = f"{kind} r = {value}; r.set{kind[1:]}({self.code()}); return r;" if kind[0] == "C" else f"return {value};"
                 explicit = "explicit " * (self.is_modern and self.may("explicit conversion", 0.2))
                 self.add(f"  {explicit}operator {kind}(){self.pick([' const', ' const', ''])} {{ {body} }}", True)
+        for o, m in c.members:
+            if "conversion" not in self.off and self.may("conversion to reference", 0.15):
+                self.add("  " + self.pick([f"operator {o.name} &() {{ return {m}; }}", f"operator const {o.name} &() const {{ return {m}; }}"]
+                                          + [f"operator {o.name} &&() {{ return static_cast<{o.name} &&>({m}); }}"] * self.is_modern), True)
+        for b in c.reachable_bases():
+            if self.may("using", 0.15 * (not self.is_memory)):
+                self.add(f"  using {b.name}::{self.pick(['operator=', 'operator=', 'get', 'operator()', 'operator==', 'operator+', 'operator+='])};", True)
         if "conversion" not in self.off and self.may("conversion to anything", 0.05):
             self.add("  template <class T> operator T *() const { return 0; }", True)
         own = [f"const {me} &", me] + [f"{me} &&"] * self.is_modern
@@ -366,8 +376,15 @@ class Program(Lines):
             cast = self.pick([f"static_cast<{b.name} *>(this)", f"(({b.name} *)this)"])
             self.add(f"  int up() {{ return {cast}->sum{b.number}() + {self.code()}; }}", True)
         self.add("};")
+        of_all, whole = "", me
+        if is_template:                # of whose objects this class has one kind
+            kind = fields[0][0] if fields else "int"
+            of_all, whole = "template <class Q> ", f"{me}_<Q>"
+            self.lines[first:] = [re.sub(rf"\b{me}\b", f"{me}_", line).replace(f"  {kind} x{n};", f"  Q x{n};") for line in self.lines[first:]]
+            self.lines[first] = of_all + self.lines[first]
+            self.add(f"typedef {me}_<{kind}> {me};")
         if place != "inside":
-            (self.add if place == "behind" else self.last.append)(f"{me} &{me}::plus{n}{body}")
+            (self.add if place == "behind" else self.last.append)(f"{of_all}{whole} &{whole}::plus{n}{body}")
         self.add(f"static int total(const {me} &o) {{ return o.sum{n}(); }}")
         self.add(f"static const {me} &const{n}(const {me} &o) {{ return o; }}")
         self.add(f"static int asked{n}({me} &o) {{ return o.get(); }}")
@@ -379,6 +396,8 @@ class Program(Lines):
         kind = kind.replace("const ", "").rstrip(" &.")
         if kind == "T":
             return str(self.code())
+        if kind[-1] == "*":
+            return (f"({name} ? {name}->sum{kind[1:-2]}() : 9)" if kind[0] == "C" else "3") + f" + {self.code()}"
         return (f"{name}.sum{kind[1:]}()" if kind[0] == "C" else f"total({name})" if kind in VECTORS else f"(int){name}") + f" + {self.code()}"
 
     def parts_from_nothing(self, c, fields, odd):
@@ -445,7 +464,8 @@ class Program(Lines):
         types = ["int", "float", "int2", "float2", "long", "bool", "const T &", "T &", "const int &"] + ["T &&", "T ..."] * self.is_modern
         for c in self.classes:
             types += [c.name, f"const {c.name} &", f"{c.name} &"] + [f"{c.name} &&"] * self.is_modern
-        return types
+            types += [f"{c.name} *", f"const {c.name} *"] * self.may("pointer", 0.3)
+        return types + ["const void *"]
 
     def add_functions(self, name):
         for kind in with_number(self.random.sample(self.parameter_types(), self.random.randint(2, 5))):
@@ -458,7 +478,7 @@ class Program(Lines):
     def add_operators(self):
         self.free_operators = self.random.sample(["+", "-", "==", "<", "&&", "+="], self.random.randint(0, 3))
         for operator in self.free_operators * 2:
-            left = self.pick([k for k in self.parameter_types() if "C" in k])
+            left = self.pick([k for k in self.parameter_types() if "C" in k and "*" not in k])
             right = self.pick([k for k in self.parameter_types() if "T" not in k])
             for kind in with_number([right]):
                 self.add(f"static int operator{operator}({left} a, {kind} b) "
@@ -483,9 +503,13 @@ class Program(Lines):
         if depth < 0 or self.may("number", 0.2):
             return self.pick(["n", "3", "2.5f", "'a'", "i2", "f2", "true"])
         c = self.pick(self.classes)
+        if self.is_plain and self.may("pointer", 0.05):      # others fill no vectors with them
+            return f"&v{c.number}"
         if depth > 0:
             if self.may("vector literal", 0.1):
                 return f"VECTOR({self.pick(VECTORS)}, {self.any(depth - 1)}, {self.any(depth - 1)})"
+            if self.is_plain and self.may("choice", 0.08):          # others have vectors to choose from
+                return f"(n & {self.pick([1, 2, 4])} ? {self.any(depth - 1)} : {self.any(depth - 1)})"
             if self.may("operator", 0.2):
                 operator = self.pick(["+", "-", "==", "<", "&&", ","])
                 left = self.object(c) if operator in self.free_operators else self.any(depth - 1)
@@ -519,7 +543,7 @@ class Program(Lines):
                     self.add(f"  {memory} {c.name} *{p} = ({memory} {c.name} *)({memory[0]} + {ROOM * i}); "
                              f"{p}->set{c.number}({10 * i + number + 50});")
                     self.others.append((f"(*{p})", c))
-        for _ in range(self.random.randint(12, 20)):
+        for _ in range(self.random.randint(24, 40)):
             statement = self.statement()
             self.add(f"  out[{self.results}] = 0; {statement}".replace("RESULT", f"out[{self.results}]"), True)
             self.results += 1
@@ -573,7 +597,7 @@ class Program(Lines):
         if place[0] == "(":            # references don't reach it
             operators = [o for o in operators if o not in self.free_operators]
         way = self.pick(["made", "made", "made", "reference", "assigned", "assigned", "assigned", "changed", "call", "call", "operator",
-                         "number", "member", "chain", "vector", "condition", "friend"] + ["closure", "closure", "closure"] * self.has_closures +
+                         "number", "member", "chain", "vector", "condition", "condition", "friend"] + ["closure", "closure", "closure"] * self.has_closures +
                         ["asked", "down", "thrown", "thrown", "pointer to function"] * self.is_plain)
         b = self.pick(c.parts())       # one that may be there twice
         if way == "closure":           # const objects in it, unless it may change them
@@ -625,7 +649,9 @@ class Program(Lines):
         if way == "chain":
             return f"RESULT = {place}.plus{n}(n).plus{n}({self.random.randint(1, 9)}).sum{n}();"
         if way == "condition":
-            return f"RESULT = {self.pick([place, self.any(2)])} ? 1 : 2;"
+            value, kind = self.pick([place, self.any(2)]), self.pick(["int", "float", "bool", c.name])
+            return self.pick([f"RESULT = {value} ? 1 : 2;", f"switch ({value}) {{ case 1: RESULT = 5; break; default: RESULT = 6; }}",
+                              f"if ({kind} {v} = {value}) RESULT = 7;", f"int {v}[4] = {{ 3, 4, 5, 6 }}; RESULT = {v}[{value} & 3];"])
         return f"RESULT = {self.pick([place, self.object(c)])}.{self.pick(['get()', 'get()', 'up()', f'operator()({self.any(1)})'])};"
 
 
@@ -654,12 +680,11 @@ def refused(compiler, program, path, without):
     return lines, done.stderr
 
 
-def leave_out(program, path, dialect):
+def leave_out(program, path, dialect, judges):
     """Leaves out all lines that aren't C++."""
     path.with_suffix(".h").write_text(program.judges)
     without = set()
-    compilers = [[name, dialect, "-x", "c++", "-w", "-fmax-errors=0" if name == "g++" else "-ferror-limit=0"]
-                 for name in reversed(program.compilers)]
+    compilers = [[name, dialect, "-x", "c++", "-w", "-fmax-errors=0" if name == "g++" else "-ferror-limit=0"] for name in judges]
     agreed = 0
     for turn in range(40):
         lines, text = refused(compilers[turn % len(compilers)], program, path, without)
@@ -672,31 +697,35 @@ def leave_out(program, path, dialect):
     return None, "too many errors"
 
 
-def differences(run, seed, kind, make=Program):
-    path = pathlib.Path(tempfile.gettempdir(), f"{pathlib.Path(sys.argv[0]).stem}_{seed}_{kind}_{os.getpid()}.cl")
-    program = make(seed, kind)
+def differences_from(judges, run, program, path, ways):
     dialect = "-std=gnu++11" if program.is_modern else "-std=gnu++98"
-    without, text = leave_out(program, path, dialect)
+    without, text = leave_out(program, path, dialect, judges)
     if without is None:
         return [f"{path}: no program of C++: {text[:1000]}"]
     path.write_text(program.text(without))
-    found = [(f"{target} {level}", *random_programs.here(run, path, program.options + level, program.results, target, program.buffers))
-             for target, level in ([("gpus", "")] if kind.endswith("gpus") else program.ways)]
-    judged, messages = [], []
-    for compiler in reversed(program.compilers):
-        values, text = random_programs.outside(compiler, path, dialect, program.results, program.main, program.judges)
-        if values is None and "Assembler messages" in text:
-            messages = []              # g++ takes it, but gives two functions of it one name
-            break
-        if values is None:
-            return [f"{path}: no program of C++: {text[:600]}"]
-        judged.append(values)
-        messages = [message for way, *result in found for message in random_programs.compare(path, judged, *result, way)]
+    judged = [random_programs.outside(compiler, path, dialect, program.results, program.main, program.judges)
+              for compiler in judges]
+    if any(values is None and "Assembler messages" in text for values, text in judged):
+        return []                      # g++ takes it, but gives two functions of it one name
+    if any(values is None for values, _ in judged):
+        return [f"{path}: no program of C++: {''.join(text[:600] for _, text in judged)}"]
+    messages = []
+    for target, level in ways:
+        found, text = random_programs.here(run, path, program.options + level, program.results, target, program.buffers)
+        messages += random_programs.compare(path, [values for values, _ in judged], found, text, f"{target} {level}")
+    return messages
+
+
+def differences(run, seed, kind, make=Program):
+    path = pathlib.Path(tempfile.gettempdir(), f"{pathlib.Path(sys.argv[0]).stem}_{seed}_{kind}_{os.getpid()}.cl")
+    program = make(seed, kind)
+    ways = [("gpus", "")] if kind.endswith("gpus") else program.ways
+    for count in range(1, len(program.compilers) + 1):       # clang++ is slow: it's asked where something differs from g++
+        messages = differences_from(program.compilers[-count:], run, program, path, ways)
         if not messages:
-            break                      # the slower one is only asked where something differs
-    if not messages:
-        path.unlink()
-        path.with_suffix(".h").unlink()
+            path.unlink()
+            path.with_suffix(".h").unlink()
+            break
     return messages
 
 

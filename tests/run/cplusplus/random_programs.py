@@ -718,10 +718,6 @@ def differences(run, seed, kind):
     path.write_text(program.text())
     is_plain = kind in ("plain", "modern", "text", "joined", "linked")
     dialect = "-std=gnu++11" if program.is_modern else "-std=gnu++98"
-    judged = [outside(compiler, path, dialect, FUNCTIONS + 1, "test(out);", tail=SAME_TYPE * is_plain) for compiler in JUDGES]
-    if None in (judged[0][0], judged[1][0]):
-        return [f"{path}: no program of C++: {judged[0][1][:600]}{judged[1][1][:600]}"]
-    messages = []
     options = "-Wf,--c++11 " if program.is_modern else ""
     if is_plain:
         options += "-Wf,--opencl=0 -Wf,--exceptions -Wf,--rtti -Wf,--array_new_and_delete "
@@ -729,11 +725,18 @@ def differences(run, seed, kind):
         options += "-Wf,--exceptions "
     file_count = {"text": 1, "joined": 3}.get(kind)
     ways = ("clang-14", "gcc") if file_count else ("",) if kind == "gpus" else ("-O0", "-O3")  # "gpus" stands for both
-    for way in ways:
-        found, text = (as_text(run, path, options, way, file_count) if file_count else
-                       as_objects(run, path, options, way) if kind == "linked" else
-                       here(run, path, options + way, FUNCTIONS + 1, "gpus" if kind == "gpus" else "host"))
-        messages += compare(path, [values for values, _ in judged], found, text, way)
+    found = [as_text(run, path, options, way, file_count) if file_count else
+             as_objects(run, path, options, way) if kind == "linked" else
+             here(run, path, options + way, FUNCTIONS + 1, "gpus" if kind == "gpus" else "host") for way in ways]
+    judged, messages = [], []
+    for compiler in reversed(JUDGES):                    # clang++ is slow: it's asked where something differs from g++
+        values, text = outside(compiler, path, dialect, FUNCTIONS + 1, "test(out);", tail=SAME_TYPE * is_plain)
+        if values is None:
+            return [f"{path}: no program of C++: {text[:600]}"]
+        judged.append(values)
+        messages = [message for way, result in zip(ways, found) for message in compare(path, judged, *result, way)]
+        if not messages:
+            break
     if not messages:
         path.unlink()
     return messages
