@@ -282,7 +282,7 @@ class Program(Lines):
         c.has_default = not needed
         kinds = []
         if needed or self.may("constructor", 0.6):
-            kinds = [k for k in self.random.sample(types, self.random.randint(0, 2)) if k != "int"]
+            kinds = [k for k in self.random.sample(types, self.random.randint(0, 2)) if k not in ("int", "T &&")]
             if needed or self.may("constructor from int", 0.6):
                 kinds.append("int")
             c.has_default = self.may("default constructor", 0.8) or "int" not in kinds
