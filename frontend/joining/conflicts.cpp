@@ -13,6 +13,7 @@
 #include "frontend/il/stmt.h"
 #include "frontend/il/type.h"
 #include "frontend/joining/type_pairs.h"
+#include "frontend/lowering/cplusplus.h"
 #include "frontend/lowering/linkage.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/template_info.h"
@@ -132,9 +133,24 @@ bool have_other_exceptions(const declaration& one, const il_type* type, const il
   return !exception_specs_compatible(type, other_type) || !exception_specs_compatible(other_type, type);
 }
 
+// Of a function template: "fill" static, with a parameter of type T.
+static std::string signature_of(const symbol* s) {
+  const template_symbol_supplement& of = *s->template_supplement;
+  return of.pattern ? std::string(of.is_static ? "static " : "") + s->header->name + type_code(of.pattern) : "";
+}
+
+// As far as the templates alone tell.
+static bool have_other_members(const symbol* one, const symbol* other) {
+  const il_type *a = one->template_supplement->checked_class, *b = other->template_supplement->checked_class;
+  if (!a || !b) return false;
+  const il_field *f = a->first_field, *g = b->first_field;
+  while (f && g && type_code(f->type) == type_code(g->type)) f = f->next, g = g->next;
+  return f || g || have_other_members(a, b);
+}
+
 void check_class_template(const il_template* one, const il_template* other) {
   if (one->template_kind == tplk_class && other->template_kind == tplk_class &&
-      have_other_parameters(one->symbol, other->symbol))
+      (have_other_parameters(one->symbol, other->symbol) || have_other_members(one->symbol, other->symbol)))
     report_incompatible_decl(declaration(one), declaration(other));
 }
 
@@ -152,7 +168,7 @@ void check_class_declarations(const il_type* one, const il_type* other) {
     if (a->kind != b->kind)
       return report_trans_unit_conflict(its, others, msg_decl_meaning_differs_in_unit,
                                         msg_member_template_kind_differs_in_unit);
-    if (have_other_parameters(a, b)) report_incompatible_decl(its, others);
+    if (have_other_parameters(a, b) || signature_of(a) != signature_of(b)) report_incompatible_decl(its, others);
   }
 }
 
@@ -176,6 +192,7 @@ void check_declarations(const il_routine* one, const il_routine* other) {
   const bool is_inline_here_alone = first->is_inline && !first->is_def_for_inlining_only && !plain->is_inline;
   if (is_cplusplus() && is_inline_here_alone && plain->body_region && !plain->is_template_instance)
     return report_incompatible_decl(declaration(one), declaration(other));
+  if (one->is_deleted != other->is_deleted) return report_incompatible_decl(declaration(one), declaration(other));
   check_noreturn(one, other);
   check_noreturn(other, one);
   const bool has_same_body = (one->is_inline && other->is_inline) || one->is_template_instance;

@@ -53,6 +53,11 @@ bool classes_are_equivalent(const il_type* a, const il_type* b) {
   return a->is_nonreal && b->is_nonreal && are_same_stand_in(a, b);
 }
 
+// int f(struct s *); of C declares a struct s of its own, which is what other units call so.
+bool may_be_completed_as(const il_type* a, const il_type* b) {
+  return !is_cplusplus() && a->name && b->name && !strcmp(a->name, b->name) && (a->is_incomplete || b->is_incomplete);
+}
+
 // T and U are the same when they're at the same place.
 bool parameters_match(const il_type* a, const il_type* b) {
   if (a->template_param_kind != b->template_param_kind) return false;
@@ -202,7 +207,9 @@ bool compatible(il_type* a, il_type* b, uint32_t flags, incompatible_conventions
              ((!is_cplusplus() || (flags & cf_typeof_and_bounds)) && (!array_has_bound(a) || !array_has_bound(b)));
       break;
     }
-    case tk_class: case tk_struct: case tk_union: fits = classes_are_equivalent(a, b); break;
+    case tk_class: case tk_struct: case tk_union:
+      fits = classes_are_equivalent(a, b) || ((flags & cf_other_unit) && may_be_completed_as(a, b));
+      break;
     case tk_ptr_to_member:
       fits = compatible(a->member_type, b->member_type, inner, list) &&
              ((flags & cf_ignore_ptm_class) || compatible(a->member_class_type, b->member_class_type, inner, list));

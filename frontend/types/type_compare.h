@@ -19,7 +19,7 @@ enum compatibility_flags : uint32_t {
   cf_accept_error = 1, cf_ignore_qualifiers = 2, cf_typeof_and_bounds = 4, cf_ignore_conventions = 8, cf_linkage = 16,
   cf_param_qualifiers = 32, cf_ignore_ptm_class = 64, cf_ignore_object_qualifiers = 128, cf_strict_enum = 0x100,
   cf_no_param_promotion = 0x200, cf_unqualified_return = 0x400, cf_compare_typeof = 0x800,
-  cf_record_conventions = 0x1000
+  cf_record_conventions = 0x1000, cf_other_unit = 0x2000
 };
 
 struct routine_type_pair { il_type *a, *b; };
