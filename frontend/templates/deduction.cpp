@@ -141,8 +141,8 @@ bool match_pack(const Item* rest, deduced_args& deduced, const Names& names, con
   return true;
 }
 
-// In void f(T..., int) and A<T..., int> T is what is given explicitly: the first one behind that. Without that such a
-// list tells a call nothing; whether it fits is asked when T is known.
+// In void f(T..., int) T is what is given explicitly: the first one behind that. Without that such a list tells a call
+// nothing; whether it fits is asked when T is known.
 template <class Item, class Names>
 const Item* behind_given(const Item* rest, const deduced_args& deduced, const Names& names) {
   size_t given = rest && is_expansion(*rest);
@@ -325,8 +325,15 @@ static bool match_template_arg(const il_template_arg& arg, const il_template_arg
   return of.is_stand_in ? deduce(of.stand_in_position, arg, deduced) : arg.assoc_template == pattern.assoc_template;
 }
 
+bool has_inner_pack(const il_template_arg* args) {
+  for (; args; args = args->next)
+    if (args->is_pack_expansion && args->next) return true;
+  return false;
+}
+
 bool match_template_arg_lists(const il_template_arg* args, const il_template_arg* pattern, deduced_args& deduced,
                               bool may_be_more) {
+  if (has_inner_pack(pattern)) return !deduced.is_ordering || has_inner_pack(args);      // nothing can be said yet
   for (; pattern; pattern = pattern->next) {
     if (!pattern->is_pack_expansion) {
       if (!args || args->is_pack_expansion || !match_template_arg(*args, *pattern, deduced)) return false;
@@ -335,10 +342,8 @@ bool match_template_arg_lists(const il_template_arg* args, const il_template_arg
     }
     const auto names = [&](const template_param& pack) { return names_parameter(*pattern, pack); };
     const auto match = [&](const il_template_arg& arg) { return match_template_arg(arg, *pattern, deduced); };
-    const il_template_arg* end = pattern->next ? behind_given(args, deduced, names) : nullptr;
-    if (pattern->next && end == args && deduced.is_of_call) return true;
-    if (!match_pack(args, deduced, names, match, end)) return false;
-    args = end;
+    if (!match_pack(args, deduced, names, match)) return false;
+    args = nullptr;
   }
   return !args || may_be_more;
 }
@@ -351,6 +356,10 @@ bool is_complete(const deduced_args& deduced) {
   for (size_t i = 0; i < deduced.values.size(); ++i)
     if (!deduced.values[i] && !(*deduced.params)[i].is_pack) return false;
   return true;
+}
+
+bool are_packs_known(const deduced_args& deduced) {
+  return std::all_of(deduced.packs.begin(), deduced.packs.end(), [](const deduced_pack& pack) { return pack.is_known; });
 }
 
 // What the specialisation is for is read again, now that its parameters are known: `enable_if<...>::type` may not
@@ -401,7 +410,8 @@ namespace {
 bool partial_specialization_matches(const template_symbol_supplement& specialization, const template_instance& instance,
                                     template_args& own) {
   deduced_args deduced(specialization.params);
-  if (!match_template_arg_lists(instance.args, specialization.pattern_args, deduced) || !is_complete(deduced))
+  if (!match_template_arg_lists(instance.args, specialization.pattern_args, deduced) || !is_complete(deduced) ||
+      !are_packs_known(deduced))
     return false;
   own = deduced.list();
   return fits_when_read(specialization, own, instance);

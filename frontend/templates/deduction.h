@@ -40,6 +40,8 @@ bool matches_template_type(il_type* type, il_type* pattern, deduced_args& deduce
 bool match_template_arg_lists(const il_template_arg* args, const il_template_arg* pattern, deduced_args& deduced,
                               bool may_be_more = false);           // arguments than the pattern has
 
+bool has_inner_pack(const il_template_arg* args);          // A<T..., int>: nothing tells T there
+
 bool can_deduce_parameters(const template_params& params, const il_template_arg* pattern); // all of them?
 
 // The instance is read from the specialisation that fits its arguments best, or from the template itself.

@@ -1084,7 +1084,7 @@ int compare_references(const il_type* p, const il_type* q) {
   if (const int order = is_rvalue_reference_type(q) - is_rvalue_reference_type(p)) return order;
   const type_qualifier_set of_p = own_qualifiers(skip_typerefs(p)->pointed_type),
                            of_q = own_qualifiers(skip_typerefs(q)->pointed_type);
-  return of_p == of_q ? 0 : (of_q & ~of_p) ? -1 : 1;
+  return !(of_q & ~of_p) - !(of_p & ~of_q);
 }
 
 // `typename A<T>::x` takes what the other one has, but T stays unknown. So it doesn't take it, after all.

@@ -1337,6 +1337,20 @@ TEST(Templates, Packs) {
            "template <class... T> char (&j(L<T...>))[2];\n" IS("sizeof(f(A<int>())) == 1") IS("sizeof(g(h)) == 2")
                IS("sizeof(g(h, 1, 'a')) == 1") IS("sizeof(i(1)) == 2") IS("sizeof(j(L<>())) == 2"),
            ""},
+          {"template <class T, class... U> char (&f(T *const &, U *...))[1]; template <class T> char (&f(T *volatile &))[2]; int *p;\n" IS(
+               "sizeof(f(p)) == 2"),
+           ""},
+          // A pack in front of others is told by another list, and then has to fit.
+          {"template <class... T> struct L { }; template <class... T> struct K { enum { n = 1 }; };\n"
+           "template <class T, class... U> struct K<L<U..., int>, T, U...> { enum { n = 2 }; }; template <class... U> struct K<L<U..., int>> { enum { n = 3 }; };\n" IS(
+               "(K<L<char, int>, int, char>::n == 2)") IS("(K<L<char, char>, int, char>::n == 1)") IS("K<L<int>>::n == 1"),
+           ""},
+          // Outside its class a function means its packs of templates.
+          {"template <template <class> class... T> struct A { auto f() -> decltype((int)sizeof...(T)); int g(char (*)[sizeof...(T)]); int h(); };\n"
+           "template <template <class> class... T> auto A<T...>::f() -> decltype((int)sizeof...(T)) { return 1; }\n"
+           "template <template <class> class... T> int A<T...>::g(char (*)[sizeof...(T)]) { return 1; }\n"
+           "template <template <class> class... T> int A<T...>::h(char (*)[sizeof...(T)]) { return 1; }",
+           "4:150"},
           {"template <class T> using P = T *; template <class A, class B> auto sum(A a, B b) -> decltype(a + b) { "
            "return a + b; }\n"
            "P<int> p; int *q = p;\n" IS("sizeof(sum(1, 2.0)) == 8") IS("sizeof(sum('a', 2)) == 4"),
