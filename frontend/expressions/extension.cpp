@@ -307,6 +307,8 @@ static il_type* decltype_of(operand& op, bool in_parentheses) {
   bool is_whole = node && begins_operand(node);
   const bool is_object = op.state == os_lvalue;
   if (op.is_xvalue && !is_whole) return rvalue_reference_type(op.type);
+  if (is_whole && node->kind == enk_operation && (node->op == eok_dot_static || node->op == eok_points_to_static))
+    node = node->operands->next;       // f().s
   if (is_object && node && node->kind == enk_operation && node->op == eok_ref_indirect) {
     node = node->operands;
     is_whole |= begins_operand(node);

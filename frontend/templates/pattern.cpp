@@ -25,6 +25,17 @@
 namespace fe {
 namespace {
 
+// Of a class that is compared with a definition outside: its own template parameters are known there.
+bool is_known_parameter(const symbol* stand_in) {
+  for (int32_t depth = templates.compares_members ? scopes.scope_depth : -1; depth >= 0; --depth) {
+    const il_type* around = scopes.stack[depth].assoc_type;
+    const template_instance* instance = around && is_class_type(around) ? instance_named(around->symbol) : nullptr;
+    for (const il_template_arg* arg = instance && instance->is_check ? instance->source_args : nullptr; arg; arg = arg->next)
+      if (arg->kind == tak_template && arg->assoc_template->symbol == stand_in) return true;
+  }
+  return false;
+}
+
 // What a name means in a pattern: null, or something that depends on parameters.
 const symbol* dependent_symbol(const symbol_header* name) {
   const symbol* s = visible_symbol(name);
@@ -33,7 +44,7 @@ const symbol* dependent_symbol(const symbol_header* name) {
   bool depends = false;
   if (s->kind == sk_constant) depends = s->constant && s->constant->kind == ck_template_param;
   if (s->kind == sk_type) depends = is_template_dependent_type(s->type);
-  if (s->kind == sk_class_template) depends = s->template_supplement->is_stand_in;
+  if (s->kind == sk_class_template) depends = s->template_supplement->is_stand_in && !is_known_parameter(s);
   if (s->kind == sk_parameter) depends = s->parameter->type && is_template_dependent_type(s->parameter->type);
   return depends ? s : nullptr;
 }

@@ -100,6 +100,8 @@ TEST(CPlusPlus, RvalueReferencesAndNullptr) {
       {R"(struct B { B(); B(B &&); }; struct D : B { }; B b; D d; const B c; B r = &b ? static_cast<B &&>(b) : static_cast<D &&>(d);
           typedef decltype(1 ? static_cast<B &&>(b) : static_cast<D &&>(d)) T; typedef B &&T;
           struct F { const int i; }; F f(); typedef decltype(f().i) I; typedef const int I;
+          struct M { static char s, &r; }; M m(), *p(); typedef decltype(m().s) J; typedef decltype((m().s)) K;
+          typedef char J, &K; typedef decltype(p()->r) K;
           typedef decltype(1 ? static_cast<B &&>(b) : static_cast<const B &&>(c)) C; typedef const B &&C;)", ""},
       {R"(void f(int); char (&f(int *))[3]; void f(bool); struct S { int m; }; int *p = nullptr; int S::*m = nullptr;
           typedef char t[sizeof(f(nullptr)) == 3 ? 1 : -1]; typedef decltype(nullptr) N; N n = nullptr; int *q = n;

@@ -995,6 +995,11 @@ TEST(Templates, MembersDefinedOutside) {
           template <class T> template <class U> typename A<T>::P A<T>::g(U) { return P(); }
           int h(A<int> a) { return a.f(1, 0) + a.g(2); })",
        ""},
+      {R"(template <template <class> class Z, class T> struct A { struct I { T x; }; static I s; template <class U> I f(Z<U>); };
+          template <template <class> class Y, class U> typename A<Y, U>::I A<Y, U>::s = { 3 };
+          template <template <class> class Y, class U> template <class V> typename A<Y, U>::I A<Y, U>::f(Y<V>) { return s; }
+          template <class T> struct B { }; int g(A<B, int> a) { return a.f(B<char>()).x; })",
+       ""},
       {"template <class T> class A { typedef T P; };\ntemplate <class T> int f(typename A<T>::P);\nint i = f<int>(1);",
        "3:307",
        {"--no_c++11_sfinae_ignore_access"}},
