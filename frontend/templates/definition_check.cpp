@@ -24,6 +24,7 @@
 #include "frontend/templates/function_template.h"
 #include "frontend/templates/instantiation_scope.h"
 #include "frontend/templates/state.h"
+#include "frontend/templates/template_header.h"
 #include "frontend/templates/template_id.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -356,8 +357,10 @@ defined_member find_defined_member(const template_symbol_supplement& of, const o
   function_declaration f;
   push_scopes_of_member(of, definition, class_type);
   source_position strange_end{};
+  template_params inner = definition.inner;
+  read_known_types(inner);
   {
-    const pattern_reading pattern(definition.inner);
+    const pattern_reading pattern(inner);
     scan_function_declaration(f, true);
     if (!is_complete(f)) strange_end = lex.curr_token_position;
     free_param_ids(f.params);
@@ -368,7 +371,7 @@ defined_member find_defined_member(const template_symbol_supplement& of, const o
   defined_member found{nullptr, false, false, strange_end, type, f.name.position,
                        !f.state.has_type_specifier && !f.state.has_specifier_error};
   for (symbol* s : declarations_named(class_type, name)) {
-    const meaning_of_declaration meaning = compare_with_member(s, definition.inner, type);
+    const meaning_of_declaration meaning = compare_with_member(s, inner, type);
     if (meaning == md_same) {
       found.declared = s;
       found.has_body = is_defined_in_class(s);

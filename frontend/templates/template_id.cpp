@@ -691,7 +691,12 @@ static symbol* class_around_itself(template_symbol_supplement& of) {
 // The same with other names for the parameters: A<U>, where U is a typedef for T, or A<T *> in what A<T *> is.
 static symbol* class_around_itself(const template_symbol_supplement& of, const il_template_arg* args) {
   const auto are_known = [](const il_template_arg* arg) {
-    while (arg && arg->kind == tak_type && !type_contains_error(arg->type)) arg = arg->next;
+    const auto is_known = [](const il_template_arg& one) {
+      return one.kind == tak_type       ? !type_contains_error(one.type)
+             : one.kind == tak_template ? !one.assoc_template->symbol->template_supplement->is_stand_in
+                                        : one.constant->kind != ck_error;
+    };
+    while (arg && is_known(*arg)) arg = arg->next;
     return !arg;
   };
   const template_instance* instance = args && are_known(args) ? checked_class_around(of) : nullptr;

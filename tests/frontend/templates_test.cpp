@@ -1354,7 +1354,9 @@ TEST(Templates, Packs) {
           {"template <template <class> class... T> struct A { auto f() -> decltype((int)sizeof...(T)); int g(char (*)[sizeof...(T)]); int h(); };\n"
            "template <template <class> class... T> auto A<T...>::f() -> decltype((int)sizeof...(T)) { return 1; }\n"
            "template <template <class> class... T> int A<T...>::g(char (*)[sizeof...(T)]) { return 1; }\n"
-           "template <template <class> class... T> int A<T...>::h(char (*)[sizeof...(T)]) { return 1; }",
+           "template <template <class> class... T> int A<T...>::h(char (*)[sizeof...(T)]) { return 1; }\n"
+           "template <template <class> class... T> struct B { void f(B); void g(B<T...>); }; template <template <class> class... T> void B<T...>::f(B<T...>) { }\n"
+           "template <template <class> class... T> void B<T...>::g(B) { }",
            "4:150"},
           {"template <class T> using P = T *; template <class A, class B> auto sum(A a, B b) -> decltype(a + b) { "
            "return a + b; }\n"
