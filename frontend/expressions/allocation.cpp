@@ -283,8 +283,7 @@ void scan_new_operator(operand& op, uint32_t) {
   arg_operand_list arguments{};
   scan_new_placement(arguments);
   auto [type, is_array, count] = scan_new_type(range.start);
-  if (const arg_operand* place = arguments.first->next;
-      place && place->operand.kind != ok_error && is_pointer_type(place->operand.type))
+  if (const arg_operand* place = arguments.first->next; place && place->operand.kind != ok_error)
     if (address_space_code space = pointee_address_space(place->operand.type))
       type = make_qualified_type(type, address_space_qualifier(space));
   read_for_value value;

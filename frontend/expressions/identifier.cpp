@@ -1,5 +1,6 @@
 // Names as operands.
 #include <cstring>
+#include <utility>
 
 #include "frontend/base/settings.h"
 #include "frontend/classes/allocation_function.h"
@@ -20,6 +21,7 @@
 #include "frontend/opencl/builtin.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/operands/check.h"
+#include "frontend/overloading/overload.h"
 #include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
@@ -137,6 +139,20 @@ static bool is_out_of_reach(const il_variable* variable) {
          !in_expression_of(ek_unevaluated);
 }
 
+// struct S { friend int f(S); }; int f(int); A call may find both; elsewhere f is the second one. Nor does a template see
+// those behind it. Null: the set is what it seems.
+static symbol* only_visible_function(symbol* set, const source_position& at) {
+  const source_position& last = sees_earlier_functions_alone() ? at : last_source_position;
+  symbol* only = nullptr;
+  bool hides_others = false;
+  for (symbol* member : overloads_of(set)) {
+    symbol* function = underlying_symbol(member);
+    if (function->is_invisible || is_behind(function, last) || is_behind(member, last)) hides_others = true;
+    else if (std::exchange(only, function)) return nullptr;
+  }
+  return hides_others ? only : nullptr;
+}
+
 static void make_named_operand(symbol* s, const source_range& range, operand& op) {
   const source_position& at = range.start;
   bool inline_rules = opt.c99_mode && !opt.gnu_c_mode;
@@ -166,7 +182,11 @@ static void make_named_operand(symbol* s, const source_range& range, operand& op
         error_in_expr_at(msg_use_of_main, at);
       if (inline_rules || opt.gnu89_inlining) note_reference_in_inline_definition(s->routine, at);
       return make_routine_operand(s, range, reference_symbol_in_expr(s, at), op);
-    case sk_overloaded_function: case sk_function_template:
+    case sk_overloaded_function:
+      if (symbol* only = next_token() == tok_lparen ? nullptr : only_visible_function(s, at))
+        return make_named_operand(only, range, op);
+      [[fallthrough]];
+    case sk_function_template:
       if (in_expression_of(ek_integral_constant)) return reject(op, msg_expr_not_constant, at);
       return make_indefinite_function_operand(s, nullptr, op);
     case sk_parameter:                                   // of a prototype: f(int n, char a[sizeof n])

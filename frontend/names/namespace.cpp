@@ -280,6 +280,7 @@ void bring_in(const locator& name, symbol* named) {
   symbol* known = declared_here(name, is_function_kind(target->kind) ? uint32_t(lo_invisible) : 0);
   const bool is_typedef = known && known->kind == sk_type && is_tag_kind(target->kind);  // "struct S" needs the class itself
   if (known && !is_typedef && is_same_entity(known, target)) return;
+  if (known && is_function_kind(target->kind) && may_be_hidden(underlying_symbol(known))) known = nullptr;
   if (is_function_kind(target->kind) && (!known || is_function_kind(underlying_symbol(known)->kind))) {
     if (target->kind != sk_overloaded_function) return add_function(name, target, known);
     for (symbol* s = target->overloads; s; s = s->next_in_scope)

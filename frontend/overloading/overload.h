@@ -77,6 +77,9 @@ bool reaches_object(const il_routine_type_supplement& function, const il_type* o
 // Adds those functions of the set, or the one function, that the arguments fit.
 void add_candidate_functions(symbol* set, const call_arguments& arguments, std::vector<candidate_function>& candidates);
 
+// What a template calls is found where it is defined. Only the namespaces of its arguments are asked again.
+bool sees_earlier_functions_alone();
+
 // The same for a name that stands alone at `position`. `set`: what it means there; null: nothing.
 void add_functions_named(symbol* set, const call_arguments& arguments, const source_position& position,
                          std::vector<candidate_function>& candidates);

@@ -28,6 +28,9 @@ TEST(RareForms, Conversions) {
       {"",
        "struct A { int i; }; struct B : A { }; struct C : B { }; char f(int B::*); int f(int C::*); "
        "int a[sizeof f(&A::i) == 1 ? 1 : -1];"},
+      {"",
+       "struct A { template<class T> int operator+(T *) volatile; }; template<class T> int operator+(const A &, T); "
+       "int f(A a, int *p) { return a + p; }"},
       {"", "struct A { int i; }; char f(bool); int f(const int A::*); int a[sizeof f(&A::i) == 4 ? 1 : -1];"},
       {"3:437 4:437",
        "struct A { explicit operator int &(); }; struct B { int &i; B(A a) : i(a) { } };\n"
@@ -44,6 +47,10 @@ TEST(RareForms, NamesOfTwoThings) {
        "struct A { struct T { int i; }; }; struct B : A { using A::T; void T(); }; int f(B b, struct B::T t) { b.T(); "
        "return t.i; } template<class X> struct C : X { using X::T; void T(); }; void g(C<A> c) { c.T(); }"},
       {"1:101", "struct A { typedef int T; }; struct B : A { using A::T; void T(); };"},
+      {"", "struct T; namespace N { int T(char); int T(int *); } using N::T; int T(int); int i = T('a') + T(1);"},
+      {"",                   // a friend that only calls find, and what is declared behind a template
+       "struct A { friend int f(A); }; int f(int); template<class T> int call(T *g) { return g(1); } "
+       "template<class T> int h(T) { return (*f)(1) + call(f); } int f(char); int i = h(1);"},
       {"1:101 2:101 3:101",
        "struct A { enum T { }; typedef int U; }; struct B : A { using A::T; enum T { }; };\n"
        "struct C : A { using A::U; struct U { }; };\n"

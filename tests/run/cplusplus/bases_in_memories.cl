@@ -51,16 +51,18 @@ kernel void k(global int *out, global C *g) {
   out[4] = (x + w).y * 9 + (v + 10).x;
   new (g) C(made(5));
   C eight(8);
-  new (l) C(eight);
+  l = new (room) C(eight);
   out[5] = g->sum();
   out[6] = l->sum();
 }
 
 // A function can be for objects in one memory alone, private ones too.
-// RUN: for t in host gpus; do for l in 0 3; do %run -k own -t $t -o "-w -x vuz++ -O$l" %s i32[11]:0 i32[1]:7; done; done | FileCheck %s --check-prefix=OWN
-// OWN-COUNT-4: i32[]:4,2,3,11,1100,-70,-69,5,6,12,12
-struct Held { int x; long operator<(long n) const { return x + n; } };
+// RUN: for t in host gpus; do for l in 0 3; do %run -k own -t $t -o "-w -x vuz++ -O$l" %s i32[13]:0 i32[1]:7; done; done | FileCheck %s --check-prefix=OWN
+// OWN-COUNT-4: i32[]:4,2,3,11,1100,-70,-69,5,6,12,12,12,8
+struct Held { int x; long operator<(long n) const { return x + n; } int operator>(int n) const { return x + n; } };
 int operator<(Held, int) { return 0; }                   // takes a copy, which is no better
+template <class T> int operator>(const T &, long) { return 0; }          // nor is what takes objects from anywhere,
+int operator>(const __global Held &h, int) { return h.x + 1; }           // but this one alone is for that memory
 struct Owned : Held {
   Owned(int v) { x = v; }
   int where() __private const { const Owned *o = this; return o->x + 1; }
@@ -86,6 +88,8 @@ kernel void own(global int *out, global Owned *g) {
   out[8] = Owned(4).plus(2);
   out[9] = fixed.get();
   out[10] = *(global Held *)g < 5l;
+  out[11] = Held(p) > 1;
+  out[12] = *(global Held *)g > 5;
 }
 
 // So can constructors, which the memory of the new object chooses.
