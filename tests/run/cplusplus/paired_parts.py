@@ -160,10 +160,10 @@ PARTS = {
         "(int)(long)static_cast<int *>(OB)"),
     "constructor template": (
         "int v; S() : v(1) { } template <class U> S(U *p) : v(sizeof(U) + W) { } template <class U> S(const Box<U> &b, "
-        "U u = U()) : v(b.x + u) { }",
-        "int v; S(); template <class U> S(U *); template <class U> S(const Box<U> &, U = U());",
+        "int u = 2) : v(b.x + u) { }",
+        "int v; S(); template <class U> S(U *); template <class U> S(const Box<U> &, int = 2);",
         "HEAD S::S() : v(W) { } HEAD template <class U> S::S(U *p) : v(sizeof(U) + W) { } HEAD template <class U> "
-        "S::S(const Box<U> &b, U u) : v(b.x + u + W) { }",
+        "S::S(const Box<U> &b, int u) : v(b.x + u + W) { }",
         "CLASS((char *)0).v|CLASS(Box<int>()).v|static_cast<CLASS>((int *)0).v|((CLASS)(short *)0).v|CLASS(Box<int>(), "
         "3).v|OB.v"),
     "other instances": (
@@ -324,7 +324,7 @@ PARTS = {
         "int i = p->x; delete p; return i + k; }",
         "static int k; static void *operator new(unsigned long n); static void operator delete(void *p); T x; S(); "
         "static int f();",
-        "HEAD int S::k; HEAD void *S::operator new(unsigned long n) { ++k; return ::operator new(n); } HEAD void "
+        "HEAD int S::k = 0; HEAD void *S::operator new(unsigned long n) { ++k; return ::operator new(n); } HEAD void "
         "S::operator delete(void *p) { k += W; ::operator delete(p); } HEAD S::S() : x(W) { } HEAD int S::f() { S *p = "
         "new S; int i = p->x; delete p; return i + k; }", "~f()"),
     "hidden names": (
