@@ -319,14 +319,13 @@ PARTS = {
         "(&)[N]);", "HEAD int S::f(T (&)[n]) { return W; } HEAD template <int N> int S::g(T (&)[N]) { return N + W; }",
         "~f(OB.a)|~g(OB.a)|~g(OB.z.a)|sizeof(OB.y)|sizeof(~b)|^CLASS::%Z<3>::m"),
     "own allocation": (
-        "static int k; static void *operator new(unsigned long n) { ++k; return ::operator new(n); } static void "
-        "operator delete(void *p) { k += W; ::operator delete(p); } T x; S() : x(W) { } static int f() { S *p = new S; "
-        "int i = p->x; delete p; return i + k; }",
-        "static int k; static void *operator new(unsigned long n); static void operator delete(void *p); T x; S(); "
-        "static int f();",
-        "HEAD int S::k = 0; HEAD void *S::operator new(unsigned long n) { ++k; return ::operator new(n); } HEAD void "
-        "S::operator delete(void *p) { k += W; ::operator delete(p); } HEAD S::S() : x(W) { } HEAD int S::f() { S *p = "
-        "new S; int i = p->x; delete p; return i + k; }", "~f()"),
+        "static void *operator new(unsigned long n) { note(51); return ::operator new(n); } static void operator "
+        "delete(void *p) { note(W); ::operator delete(p); } T x; S() : x(W) { } static int f() { S *p = new S; int i = "
+        "p->x; delete p; return i; }",
+        "static void *operator new(unsigned long n); static void operator delete(void *p); T x; S(); static int f();",
+        "HEAD void *S::operator new(unsigned long n) { note(51); return ::operator new(n); } HEAD void S::operator "
+        "delete(void *p) { note(W); ::operator delete(p); } HEAD S::S() : x(W) { } HEAD int S::f() { S *p = new S; int i "
+        "= p->x; delete p; return i; }", "~f()"),
     "hidden names": (
         "template <class f> static int g(f x) { return sizeof(f) + W; } static int f(int) { return W; } template "
         "<class S> static int h(S x) { return sizeof(S); } struct Box { enum { n = W }; }; ::Box<T> b; static int "
