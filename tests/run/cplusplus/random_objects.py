@@ -675,6 +675,7 @@ def refused(compiler, program, path, without):
                 waits = False
             elif not kind:
                 asked = number
+    lines |= {int(number) for number in re.findall(r"\.cl:(\d+):\d+: current parser token", done.stderr)}    # clang++ crashes
     if done.returncode and not lines:
         return None, done.stderr
     return lines, done.stderr
@@ -707,6 +708,8 @@ def differences_from(judges, run, program, path, ways):
               for compiler in judges]
     if any(values is None and "Assembler messages" in text for values, text in judged):
         return []                      # g++ takes it, but gives two functions of it one name
+    if any(values is None and "submit a bug report" in text for values, text in judged):
+        return []                      # clang++ takes it, but crashes later on
     if any(values is None for values, _ in judged):
         return [f"{path}: no program of C++: {''.join(text[:600] for _, text in judged)}"]
     messages = []
