@@ -99,8 +99,11 @@ void convert_arms_to_builtin_types(operand& a, operand& b, const source_position
     if (!error_involved) report_ambiguous_arms(candidates, a, b, at);
     return convert_operand_to_error(a);
   }
-  convert_for_builtin_operator(a, *chosen, 0);
-  convert_for_builtin_operator(b, *chosen, 1);
+  for (operand* arm : {&a, &b}) {      // two that convert to bool give an int, and no object
+    convert_for_builtin_operator(*arm, *chosen, arm == &b);
+    convert_operand_value(*arm);
+    if (chosen->signature[0] == 'A') promote_operand(*arm);
+  }
 }
 
 void convert_class_arms(operand& a, operand& b, const source_position& at) {

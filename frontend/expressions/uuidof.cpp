@@ -15,6 +15,7 @@
 #include "frontend/il/region.h"
 #include "frontend/operands/conversion.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/templates/class_template.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
@@ -49,6 +50,7 @@ il_type* class_with_uuid(il_type* type) {
   if (type->kind == tk_pointer) type = skip_typerefs(type->pointed_type);
   const bool is_class = is_class_kind(type->kind);
   if (is_class && type->is_incomplete) complete_class_instance(type);    // which brings the template's GUID, and bases
+  if (is_class && type->is_incomplete && !guid_of(type)) read_attributes_of_declaration(type);
   if ((is_class || is_enum_type(type)) && guid_of(type)) return type;
   if (!is_class) return nullptr;
   il_type* found = nullptr;

@@ -226,6 +226,23 @@ void read_class_instance(template_instance& instance) {
   --source.depth;
 }
 
+void read_attributes_of_declaration(il_type* class_type) {
+  const template_instance* instance = instance_of(class_type);
+  if (!instance || !class_type->is_incomplete || class_type->is_nonreal) return;
+  template_symbol_supplement& of = *instance->of;
+  instantiation_scope scope;
+  push_scopes_around(class_type, place_of(of));
+  push_template_arguments(of, of.symbol, instance->args);
+  token_cache attributes = copy_of_token_cache(of.head_attributes);
+  terminate_token_cache(attributes);
+  {
+    token_replay replay(attributes);
+    scan_attributes_of_definition(class_type);
+  }
+  discard_token_cache(attributes);
+  apply_ms_attributes(of.ms_attributes, ms_target_of_tag(class_type), class_type);
+}
+
 bool is_failed_instance(const il_type* class_type) {
   const template_instance* instance = instance_of(class_type);
   return instance && instance->has_failed;

@@ -29,6 +29,7 @@ bool is_too_deep(const template_symbol_supplement& of, const symbol* instance);
 //     template <class T> struct A { T x; struct B : A { }; };
 bool keep_member_class(il_type* class_type);
 
+void read_attributes_of_declaration(il_type* class_type);  // of an instance whose template isn't defined so far
 bool is_failed_instance(const il_type* class_type);      // it stays incomplete, and that is reported
 
 // Entered behind "{": inside an instance the template's own name is the instance's.
