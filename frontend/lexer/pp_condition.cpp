@@ -49,6 +49,16 @@ message_id refusal_of(token_kind kind) {
   }
 }
 
+// In front of an operand, "[" begins a closure, and "&&" names a label.
+message_id refusal_of_operand(token_kind kind) {
+  switch (kind) {
+    case tok_lbracket: return opt.lambdas ? msg_lambda_in_constant : msg_exp_primary_expr;
+    case tok_and_and: return is_gnu_mode() ? msg_bad_preprocessing_operator : msg_exp_primary_expr;
+    case tok_star: case tok_amp: case tok_colon_colon: case tok_incr: case tok_decr: return refusal_of(kind);
+    default: return msg_exp_primary_expr;
+  }
+}
+
 class condition {
  public:
   // condition: comma newline
@@ -239,10 +249,7 @@ class condition {
       }
       case tok_string_literal: refuse_type();
       case tok_hash: return assertion();
-      default: {
-        const message_id refusal = refusal_of(t_.kind);
-        fail(t_.kind == tok_error ? problem_of(t_) : refusal ? refusal : msg_exp_primary_expr);
-      }
+      default: fail(t_.kind == tok_error ? problem_of(t_) : refusal_of_operand(t_.kind));
     }
   }
 

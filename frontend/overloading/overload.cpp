@@ -640,12 +640,13 @@ void add_functions_named(symbol* set, const call_arguments& arguments, const sou
   if (const auto* others = arguments.associated)
     own.finds_friends = std::find(others->begin(), others->end(), found) != others->end();
   const bool is_allocation = found && is_allocation_operator(found->header->operator_kind);     // the program's, at any place
-  if (sees_earlier_functions_alone() && !is_allocation) own.last = position;
+  bool is_independent = arguments.has_fixed_name;        // no parameter of the template decides anything
+  for (const arg_operand* a = arguments.list.first; a; a = a->next) is_independent &= a->operand.has_fixed_type;
+  const bool sees_later_ones = opt.gnu_cplusplus_mode && opt.gnu_version < 40100 && !is_independent;
+  if (sees_earlier_functions_alone() && !is_allocation && !sees_later_ones) own.last = position;
   if (set) add_candidate_functions(set, own, candidates);
   if (!arguments.associated) return;
   call_arguments for_others = arguments;
-  bool is_independent = arguments.has_fixed_name;        // no parameter of the template decides anything
-  for (const arg_operand* a = arguments.list.first; a; a = a->next) is_independent &= a->operand.has_fixed_type;
   if (is_independent) for_others.last = own.last;
   add_associated_candidates(found, for_others, candidates);
 }

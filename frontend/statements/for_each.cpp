@@ -2,17 +2,20 @@
 //
 // Microsoft's C++ has it from 2005 on. Its tokens are put in another order, and what they stand for is read:
 //
-//     { auto &&range = list;  for (auto at = range.begin(), end = range.end(); at != end; ++at) { T x = *at; f(x); } }
+//     { auto &&range = list;  auto at = range.begin(), end = range.end();  for (; at != end; ++at) { T x = *at; f(x); } }
 #include <cstring>
 #include <utility>
 
 #include "frontend/base/settings.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/report.h"
+#include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/constant.h"
 #include "frontend/lexer/token.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/statements/construct.h"
+#include "frontend/templates/instantiation_scope.h"
+#include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
 
 namespace fe {
@@ -52,6 +55,24 @@ class inserted_tokens {
     more = {};
     return *this;
   }
+  // Of the expression that they are, and which isn't read then. Null: it has an error, other than that a name is private.
+  il_type* type() {
+    token_cache tokens = std::exchange(tokens_, {});
+    terminate_token_cache(tokens);
+    const bool ignored_access = std::exchange(opt.cplusplus11_sfinae_ignore_access, true);
+    il_type* type;
+    {
+      const trial_reading trial;
+      const token_replay replay(tokens);
+      const full_expr_context context(ek_unevaluated);
+      operand value;
+      scan_expr(value);
+      type = trial.has_failed() ? nullptr : value.type;
+    }
+    opt.cplusplus11_sfinae_ignore_access = ignored_access;
+    discard_token_cache(tokens);
+    return type;
+  }
 
  private:
   const current_token current_ = lex;
@@ -59,6 +80,12 @@ class inserted_tokens {
 };
 
 constexpr char kRange[] = "__range", kAt[] = "__at", kEnd[] = "__end";
+
+symbol* member_of(const il_type* type, const char* member) {
+  symbol_header* name;
+  find_symbol(member, strlen(member), name);
+  return find_class_member(skip_typerefs(type), name, lookup_state(0));
+}
 
 } // namespace
 
@@ -68,6 +95,11 @@ void range_declaration() {
   declaration_statement(false);
   opt.auto_type = had_auto;
   opt.rvalue_refs = had_references;
+}
+
+// for each (int in list)
+static bool ends_declarator(token_kind last) {
+  return last == tok_identifier || last == tok_rparen || last == tok_rbracket;
 }
 
 bool is_for_each() {
@@ -90,6 +122,8 @@ void for_each_statement() {
     get_token();
   }
   const bool has_range = lex.curr_token == tok_identifier;
+  const bool has_name = !element.last || ends_declarator(element.last->kind);
+  if (has_range && !has_name) error_here(msg_exp_id_in_for_each_decl);
   if (has_range) get_token();
   else error_here(msg_exp_in);
   const source_position at = lex.curr_token_position;
@@ -100,9 +134,25 @@ void for_each_statement() {
     tokens << tok_auto << tok_and_and << kRange << tok_assign;
     if (has_range) tokens << tok_lparen << range << tok_rparen;
     else tokens.add_error_value(), discard_token_cache(range);
-    tokens << tok_semicolon << element << tok_semicolon;
+    tokens << tok_semicolon;
+    if (has_name) tokens << element;
+    else tokens.add_error_value(), discard_token_cache(element);
+    tokens << tok_semicolon;
   }
   compound_statement(cs_for_each);
+}
+
+// What begin() and end() give can lead from one to the other.
+static bool has_ends(const il_type* list, const source_position& at) {
+  il_type* types[2];
+  for (int i = 0; i < 2; ++i) {
+    const char* name = i ? "end" : "begin";
+    types[i] = (inserted_tokens(at) << kRange << tok_dot << name << tok_lparen << tok_rparen).type();
+    if (!types[i]) return error_at(msg_for_each_no_callable_instance, at, member_of(list, name)), false;
+  }
+  const bool can_lead = is_pointer_type(types[0]) || is_class_type(types[0]) || is_error_type(types[0]);
+  if (can_lead && f_types_are_compatible(types[0], types[1], cf_accept_error | cf_ignore_qualifiers)) return true;
+  return error_at(msg_for_each_bad_type, at, list), false;
 }
 
 // Behind the range comes the declaration of an element.
@@ -118,25 +168,30 @@ void loop_over_range() {
   const source_position at = range->position;
   const il_type* type = range->variable->type;
   if (is_reference_type(type)) type = skip_typerefs(type)->pointed_type;
-  const auto has = [&](const char* member) {
-    find_symbol(member, strlen(member), name);
-    return find_class_member(skip_typerefs(type), name, lookup_state(0));
-  };
-  const bool is_array = is_array_type(type), is_unknown = is_error_type(type) || reads_for_errors_alone(),
-             is_list = is_array || (is_class_type(type) && has("begin") && has("end"));
+  const auto has = [&](const char* member) { return member_of(type, member); };
+  const bool is_array = is_array_type(type), is_unknown = is_error_type(type) || reads_for_errors_alone();
+  bool is_list = is_array || (is_class_type(type) && has("begin") && has("end"));
   if (!is_list && !is_unknown) error_at(msg_for_each_bad_type, at, type);
+  if (is_list && !is_array && !is_unknown) is_list = has_ends(type, at);
+  if (is_list) {
+    {
+      inserted_tokens tokens(at);
+      tokens << tok_auto << kAt << tok_assign << kRange;
+      if (!is_array) tokens << tok_dot << "begin" << tok_lparen << tok_rparen;
+      tokens << tok_comma << kEnd << tok_assign << kRange;
+      if (is_array) tokens << tok_plus << tok_sizeof << kRange << tok_slash << tok_sizeof << tok_star << kRange;
+      else tokens << tok_dot << "end" << tok_lparen << tok_rparen;
+      tokens << tok_semicolon;
+    }
+    range_declaration();
+    if (!is_array && !is_unknown && !(inserted_tokens(at) << kAt << tok_ne << kEnd).type()) {
+      error_at(msg_for_each_lacks_not_equal, at, (inserted_tokens(at) << kAt).type());
+      is_list = false;
+    }
+  }
   {
     inserted_tokens tokens(at);
-    tokens << tok_for << tok_lparen;
-    if (is_list) tokens << tok_auto << kAt << tok_assign << kRange;
-    if (is_array) {
-      tokens << tok_comma << kEnd << tok_assign << kRange << tok_plus;
-      tokens << tok_sizeof << kRange << tok_slash << tok_sizeof << tok_star << kRange;
-    } else if (is_list) {
-      tokens << tok_dot << "begin" << tok_lparen << tok_rparen << tok_comma;
-      tokens << kEnd << tok_assign << kRange << tok_dot << "end" << tok_lparen << tok_rparen;
-    }
-    tokens << tok_semicolon;
+    tokens << tok_for << tok_lparen << tok_semicolon;
     if (is_list) tokens << kAt << tok_ne << kEnd;
     else tokens.add_error_value();
     tokens << tok_semicolon;

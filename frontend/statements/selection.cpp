@@ -183,7 +183,7 @@ void for_statement(bool has_element) {
   if (declarations_mix_with_statements() && !curr_construct().has_no_scope) scopes.top().head = sh_for;
   curr_construct().in_for_init = true;
   if (declarations_mix_with_statements() && token_starts_declaration(true)) {
-    has_element ? range_declaration() : declaration_statement(false);      // and its ";"
+    declaration_statement(false);      // and its ";"
   } else {
     if (lex.curr_token != tok_semicolon) expression_statement();
     required_token(tok_semicolon, msg_exp_semicolon);
