@@ -872,7 +872,7 @@ class call_deduction {
       const bool forwards =
           is_rvalue_reference_type(pattern) && skip_typerefs(pattern)->pointed_type->kind == tk_template_param;
       pattern = skip_typerefs(pattern)->pointed_type;
-      if (forwards && op.state != os_rvalue && !op.is_xvalue) type = reference_type(type);
+      if (forwards && op.state != os_rvalue && (!op.is_xvalue || is_function_type(type))) type = reference_type(type);
       // What the pattern doesn't say of the object, T does; it may promise more.
       const type_qualifier_set missing = own_qualifiers(pattern) & ~own_qualifiers(type);
       if (is_function_type(type)) pattern = skip_typerefs(pattern);        // const int(int) is int(int)

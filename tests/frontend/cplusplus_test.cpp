@@ -934,6 +934,7 @@ TEST(CPlusPlus, DeducedTypes) {
           void r1(auto (*)(int) -> char); void (*r2)(char (*)(int)) = r1; template <auto (*)(int) -> int> struct R; R<f> *r3;
           template <class V> struct M { static const auto k = V(3), l = V(4); }; char k3[M<char>::k + (sizeof(M<char>::l) == 1) - 3];
           decltype(1 ? o : o) chosen = o; decltype(1 ? o : 2) value; extern int &chosen; extern int value;
+          int v(int); char v(char); auto (*v1)(int) = v, (&v2)(int) = v; auto (*v3)(char) = &v; char (*&v4)(char) = v3;
           )", "9:139 13:255 19:146 20:1601 23:396"},
       {R"(auto a;
           auto b = 1, c = 2.0;
