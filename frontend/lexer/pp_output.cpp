@@ -56,7 +56,7 @@ bool would_join(char next) {
     if (is_identifier_char(c) || c == '.') return 2;
     for (const char* p = " \t\v\f\n(),;?[]{}~"; *p; ++p)
       if (c == *p) return 1;
-    return c == ':' && !is_cplusplus() ? 1 : 3;
+    return c == ':' && !is_cplusplus() && !opt.alternative_tokens ? 1 : 3;       // else "<:" is "["
   };
   auto is_sign = [](char c) { return c == '+' || c == '-'; };
   auto is_exponent = [](char c) { return c == 'e' || c == 'E' || c == 'p' || c == 'P'; };

@@ -160,8 +160,8 @@ bool next_is_paren() {
       p += 2;
     } else if (*p == '/' && p[1] == '*') {
       const char* end = strstr(p + 2, "*/");
-      // A comment that the line doesn't end goes on in the file.
-      if (!end && file_end && scan.line_changes.size()) end = strstr(input_stack.top().next_line, "*/");
+      // A comment that a copied line doesn't end goes on in the file.
+      if (!end && file_end && scan.line_start == scan.joined_line.c_str()) end = strstr(input_stack.top().next_line, "*/");
       if (!end) return false;
       p = end + 2;
     } else if (*p == '/' && p[1] == '/' && scan.line_comments) {
@@ -601,7 +601,7 @@ void next_raw_token(pp_token& t) {
         break;
       case cc_hash:
         t.start = p++;
-        if (starts_directive(t.start)) {
+        if (*p != '#' && starts_directive(t.start)) {
       directive:
           scan.cursor = p;
           pp_directive(position_of(t.start));

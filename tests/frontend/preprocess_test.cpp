@@ -80,11 +80,13 @@ TEST_F(Preprocess, Text) {
       {"#define a b\n#define b a\na b\n#define id(x) x\nid(id)(1) id(id(a))", "a b\nid(1) a\n"},
       // Tokens stay apart.
       {"#define m -\n-m m-1 +m+ x/**/y\n#define c(x) x\nc(a)c(b) c(+)+ c(.)1", "- - - -1 + - + x y\na b + + . 1\n"},
+      {"#define c(x) x\nc(<):1", "< :1\n"},
       {"#define neg(x) -x -#x L#x\nneg(-1)", "- -1 - \"-1\" L \"-1\"\n"},
       // An invocation over several lines; comments; continued lines.
       {"#define f(a, b) a-b\nx f(1, /* one\n two */\n2) y\nf\nz", "x 1-2 y\nf\nz\n"},
       {"a /* b */ c // d\nint x\\\ny;\n/\\\n* gone */ e\n\"a\\\nb\"", "a  c \nint xy;\n e\n\"ab\"\n"},
       {"#define f(x) x\nf\n// c \\\n(1)\nz", "f\n\nz\n"},
+      {"\"??\"\n#define f(x) x\nf /* c\n*/ (1)\n##", "\"??\"\n1\n##\n"},
       {"%:define c(a, b) a/**/%:%:b\n%:if 0\n %:if 1\n%:endif\n%:else\n#define x 1\nc(x, y)\n%:endif", "xy\n"},
       // Conditions.
       {"#if 0\na\n#elif 1 ? 2 || 1/0 : 3\nb\n#elif 1\nc\n#else\nd\n#endif\n#if -1 > 0u && 'a' == 97 && 0x10 == 020 + 0 "
