@@ -215,8 +215,9 @@ void add_symbol_to_header_list(symbol* s, int32_t depth, bool quiet) {
   symbol_header& header = *s->header;
   if (is_cplusplus() && !quiet && depth > 1 && scopes.function_scope_index >= 0)
     check_names_of_statement_head(s, depth);
-  const bool is_member =
-      s->kind == sk_member_function || s->kind == sk_function_template || s->kind == sk_class_template;
+  const bool is_of_header = depth >= 0 && scopes.stack[depth].kind == sck_template_declaration;
+  const bool is_member = s->kind == sk_member_function || s->kind == sk_function_template ||
+                         (s->kind == sk_class_template && !is_of_header);
   if ((!quiet || is_member) && (scopes.instantiation_context >= 0 || s->kind == sk_parameter))
     check_template_parameter(s, depth);
   if (depth < 0) {

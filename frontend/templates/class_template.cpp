@@ -52,6 +52,11 @@ template_symbol_supplement& new_template(symbol* s, template_params&& params) {
   return of;
 }
 
+il_template* unknown_template(const template_param& param) {
+  symbol* s = alloc_symbol(sk_class_template, param.own->header, param.own->position);
+  return new_template(s, template_params(param.own->template_supplement->params)).entity;
+}
+
 void check_param_list_order(const template_params& params) {
   bool had_default = false;
   for (const template_param& param : params) {

@@ -12,6 +12,7 @@ void class_template_declaration(template_params&& params, token_cache tokens,
 
 // Makes the record of a template, which `s` declares.
 template_symbol_supplement& new_template(symbol* s, template_params&& params);
+il_template* unknown_template(const template_param& param);                // one that this parameter takes
 
 // Packs stand last, and behind a default each parameter has one.
 void check_param_list_order(const template_params& params);

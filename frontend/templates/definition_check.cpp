@@ -45,12 +45,6 @@ il_type* stand_in_class(const template_param& param) {
   return type;
 }
 
-// The same for one that stands for a template.
-il_template* stand_in_template(const template_param& param) {
-  symbol* s = alloc_symbol(sk_class_template, param.own->header, param.own->position);
-  return new_template(s, template_params(param.own->template_supplement->params)).entity;
-}
-
 enum parameter_meaning : uint8_t { pm_error, pm_class };
 
 // False: there is a pack among others.
@@ -62,7 +56,7 @@ bool make_arguments(const template_params& params, parameter_meaning meaning, il
                                                                           : tak_template);
     if (param.kind == sk_type) arg->type = meaning == pm_class ? stand_in_class(param) : error_type();
     else if (param.kind == sk_constant) arg->constant = make_error_constant_in_file_scope();
-    else arg->assoc_template = meaning == pm_class ? stand_in_template(param) : param.own->template_supplement->entity;
+    else arg->assoc_template = meaning == pm_class ? unknown_template(param) : param.own->template_supplement->entity;
     args.append(arg);
   }
   return true;

@@ -108,9 +108,10 @@ static void bind(const template_param& param, const il_template_arg* arg) {
 static void bind_pack(const template_param& param, const il_template_arg* args, const il_template_arg* end) {
   if (!param.name.header) return;
   template_param element = param;
-  if (param.kind == sk_type) {         // T alone only tells that a type begins
+  if (param.kind != sk_constant) {     // T alone only tells that a type begins
     il_template_arg any{};
-    any.type = error_type();
+    if (param.kind == sk_type) any.type = error_type();
+    else any.assoc_template = args != end ? args->assoc_template : unknown_template(param);
     bind(param, &any);
   }
   for (uint32_t i = 0; args != end; args = args->next, ++i) {

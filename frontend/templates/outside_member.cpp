@@ -222,11 +222,12 @@ template_symbol_supplement* described_template(const template_instance& instance
 
 // "B<S>" in the path, the one with this header: that template, or its specialisation. Null: there is none.
 template_symbol_supplement* template_in_path(const outside_member& definition, size_t header, uint32_t args, symbol* named) {
-  const template_params& params = definition.outer[header];
+  template_params params = definition.outer[header];
   const std::vector<template_params> around(definition.outer.begin(), definition.outer.begin() + header);
   instantiation_scope scope;
   push_scopes_of_template(named, outside_class);
   push_outer_arguments(around, named->parent_class);
+  read_known_types(params);
   const symbol* s = scan_qualifier(named, params, definition.tokens, args);
   const template_instance* described = named_instance(s);
   const bool is_member =               // an alias may leave the class

@@ -1356,7 +1356,9 @@ TEST(Templates, Packs) {
            "template <template <class> class... T> int A<T...>::g(char (*)[sizeof...(T)]) { return 1; }\n"
            "template <template <class> class... T> int A<T...>::h(char (*)[sizeof...(T)]) { return 1; }\n"
            "template <template <class> class... T> struct B { void f(B); void g(B<T...>); }; template <template <class> class... T> void B<T...>::f(B<T...>) { }\n"
-           "template <template <class> class... T> void B<T...>::g(B) { }",
+           "template <template <class> class... T> void B<T...>::g(B) { }\n"
+           "template <class> struct D { }; template <template <class> class... T> struct C { int f(T<int>...); template <class U> int g(int (*)[sizeof...(T)], U); };\n"
+           "template <template <class> class... T> int C<T...>::f(T<int>...) { return 1; } int i = C<D, D>().f(D<int>(), D<int>()) + C<>().f();",
            "4:150"},
           {"template <class T> using P = T *; template <class A, class B> auto sum(A a, B b) -> decltype(a + b) { "
            "return a + b; }\n"

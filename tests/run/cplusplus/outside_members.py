@@ -107,6 +107,8 @@ MEMBERS = {
     "member template for values": ("template <$T> struct V { }; template <$T n, template <$T> class U> int f(U<n>);",
                                    "$H template <$T n, template <$T> class U> int $Q::f(U<n>) { return n + 1; }",
                                    "$X a; return a.f($X::V<2>());"),
+    "partial specialisation for values": ("template <class U, U> struct I; template <$T n> struct I<$T, n> { int f(); };",
+                                          "$H template <$T n> int $Q::I<$T, n>::f() { return n + 1; }", "$X::I<int, 2> i; return i.f();"),
     "constructor template": ("template <class U> A(U); int x;", "$H template <class U> $Q::A(U y) : x(y + sizeof(U)) {}",
                              "$X a((char)2); return a.x;"),
     "member class template": ("template <class U> struct I { int f(U); static U s; };",
