@@ -138,13 +138,12 @@ bool check_redeclaration(symbol* existing, symbol* added, bool quiet) {
     added->is_invisible = true;
     return true;
   }
-  if (is_cplusplus()) return is_hidden_tag(*existing, *added) || is_hidden_tag(*added, *existing);
-  bool lenient = opt.source_dialect == dialect_old_c || (opt.gnu_c_mode && opt.gnu_version < 30400);
+  bool lenient = opt.source_dialect == dialect_old_c || in_cfront_mode() || (opt.gnu_c_mode && opt.gnu_version < 30400);
   if (lenient && is_parameter(existing) && !is_parameter(added)) {
     if (!quiet) error_at(msg_decl_hides_param, added->position, added->header->name);
     return true;
   }
-  return false;
+  return is_cplusplus() && (is_hidden_tag(*existing, *added) || is_hidden_tag(*added, *existing));
 }
 
 // Reports the first conflict among the symbols of `scope_number` from `s` on. `is_sorted`: they stand together.
