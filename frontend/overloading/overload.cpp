@@ -643,11 +643,12 @@ void add_functions_named(symbol* set, const call_arguments& arguments, const sou
   bool is_independent = arguments.has_fixed_name;        // no parameter of the template decides anything
   for (const arg_operand* a = arguments.list.first; a; a = a->next) is_independent &= a->operand.has_fixed_type;
   const bool sees_later_ones = opt.gnu_cplusplus_mode && opt.gnu_version < 40100 && !is_independent;
-  if (sees_earlier_functions_alone() && !is_allocation && !sees_later_ones) own.last = position;
+  const bool are_earlier = sees_earlier_functions_alone() && !is_allocation && !sees_later_ones;
+  if (are_earlier && found && found->kind == sk_overloaded_function) own.last = position;      // one alone is known there
   if (set) add_candidate_functions(set, own, candidates);
   if (!arguments.associated) return;
   call_arguments for_others = arguments;
-  if (is_independent) for_others.last = own.last;
+  if (is_independent && are_earlier) for_others.last = position;
   add_associated_candidates(found, for_others, candidates);
 }
 

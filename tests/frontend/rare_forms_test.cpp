@@ -48,6 +48,9 @@ TEST(RareForms, NamesOfTwoThings) {
        "return t.i; } template<class X> struct C : X { using X::T; void T(); }; void g(C<A> c) { c.T(); }"},
       {"1:101", "struct A { typedef int T; }; struct B : A { using A::T; void T(); };"},
       {"", "struct T; namespace N { int T(char); int T(int *); } using N::T; int T(int); int i = T('a') + T(1);"},
+      {"",
+       "namespace N { struct A { }; int f(int, int); } template<class T> int g(T t) { int f(const N::A &); return f(t); } "
+       "int f(const N::A &) { return 1; } int i = g(N::A());"},
       {"",                   // a friend that only calls find, and what is declared behind a template
        "struct A { friend int f(A); }; int f(int); template<class T> int call(T *g) { return g(1); } "
        "template<class T> int h(T) { return (*f)(1) + call(f); } int f(char); int i = h(1);"},
