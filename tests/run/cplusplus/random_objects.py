@@ -706,16 +706,13 @@ def differences_from(judges, run, program, path, ways):
     path.write_text(program.text(without))
     judged = [random_programs.outside(compiler, path, dialect, program.results, program.main, program.judges)
               for compiler in judges]
-    if any(values is None and "Assembler messages" in text for values, text in judged):
-        return []                      # g++ takes it, but gives two functions of it one name
-    if any(values is None and "submit a bug report" in text for values, text in judged):
-        return []                      # clang++ takes it, but crashes later on
-    if any(values is None for values, _ in judged):
+    results = [values for values, _ in judged if values is not None]       # some take what they can't build
+    if not results:
         return [f"{path}: no program of C++: {''.join(text[:600] for _, text in judged)}"]
     messages = []
     for target, level in ways:
         found, text = random_programs.here(run, path, program.options + level, program.results, target, program.buffers)
-        messages += random_programs.compare(path, [values for values, _ in judged], found, text, f"{target} {level}")
+        messages += random_programs.compare(path, results, found, text, f"{target} {level}")
     return messages
 
 
