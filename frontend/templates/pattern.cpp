@@ -304,6 +304,23 @@ static bool names_value(const symbol_header* name) {
   return false;
 }
 
+// "A<int>::x", at the end of the tokens: is x a template there? Where A<T> isn't known, "template" would say so.
+static bool names_template_of_class(const token_cache& tokens) {
+  const cached_token* before = nullptr;
+  for (cached_token* first = tokens.first; first != tokens.last; before = first, first = first->next) {
+    const bool begins_name = first->variant == ctv_identifier && !(before && before->kind == tok_colon_colon);
+    if (!begins_name || end_of_name(first) != tokens.last) continue;
+    cached_token* last = first;
+    while (last->next->next != tokens.last) last = last->next;             // in front of "::"
+    trial_reading trial;
+    il_type* type = skip_typerefs(type_written(first, last));
+    if (trial.has_failed() || !is_class_type(type) || is_incomplete_type(type)) return false;
+    symbol* s = find_class_member(type, tokens.last->locator.header, lookup_state(0));
+    return s && template_named(s);
+  }
+  return false;
+}
+
 // A<8 >> 2> in older C++, at ">>", which is a shift wherever it has operands. A<B<T>> misses a space.
 static bool is_shift(const cached_token* before) {
   if (opt.cplusplus11_mode || !before || begins_type(before->kind)) return false;
@@ -343,7 +360,8 @@ void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& e
       if (!nesting && end.counts[token] && !(token == tok_ellipsis && tokens.last && tokens.last->kind == tok_sizeof)) return;
       if (token == tok_gt && nesting) --nesting;
       const auto opens_arguments = [&, name = tokens.last] {               // or is "<" an operator?
-        if (member_of_instance && member_of_instance->next == name && names_value(name->locator.header)) return false;
+        if (member_of_instance && member_of_instance->next == name && names_value(name->locator.header))
+          return names_template_of_class(tokens);
         if (operator_name && operator_name == name) return true;
         return opens_template_arguments(name, qualifier && qualifier->next == name ? qualifier->kind : tok_error);
       };

@@ -1000,6 +1000,9 @@ TEST(Templates, MembersDefinedOutside) {
           template <template <class> class Y, class U> template <class V> typename A<Y, U>::I A<Y, U>::f(Y<V>) { return s; }
           template <class T> struct B { }; int g(A<B, int> a) { return a.f(B<char>()).x; })",
        ""},
+      {R"(template <int (*f)(int)> struct F { }; template <int N> struct I { }; template <class T> struct V { static const int m = 3; };
+          template <class T> struct M { template <class U> static int m(U); }; F<&M<char>::m<int> > f; I<V<int>::m < 4> i;)",
+       ""},
       {"template <class T> class A { typedef T P; };\ntemplate <class T> int f(typename A<T>::P);\nint i = f<int>(1);",
        "3:307",
        {"--no_c++11_sfinae_ignore_access"}},
