@@ -352,7 +352,7 @@ class specifier_scanner {
       const int32_t depth = scopes.scope_depth;
       if (of) push_class_scopes(of, outside_class);
       follow = lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || ms_parameter_follows() ||
-               token_starts_declaration(true, dp_parameter);
+               parameter_begins();
       pop_reopened_scopes(depth);
     }
     rescan_cached_tokens(name);

@@ -1353,6 +1353,10 @@ TEST(Templates, Packs) {
            "template <class T, class... U> struct K<L<U..., int>, T, U...> { enum { n = 2 }; }; template <class... U> struct K<L<U..., int>> { enum { n = 3 }; };\n" IS(
                "(K<L<char, int>, int, char>::n == 2)") IS("(K<L<char, char>, int, char>::n == 1)") IS("K<L<int>>::n == 1"),
            ""},
+          {"template <class> struct A { }; template <int> struct B { }; template <class... T> struct C { C(A<T>...); }; template <int... N> struct D { D(B<N>...) { } };\n"
+           "template <class... T> C<T...>::C(A<T>...) { } template <template <class> class... T> struct E { E(T<int>...) { } };\n"
+           "A<int> i; A<char> j; B<1> k; B<2> l; C<int, char> c(i, j); D<1, 2> d(k, l); E<A, A> e(i, i); E<> f;",
+           ""},
           // Outside its class a function means its packs of templates.
           {"template <template <class> class... T> struct A { auto f() -> decltype((int)sizeof...(T)); int g(char (*)[sizeof...(T)]); int h(); };\n"
            "template <template <class> class... T> auto A<T...>::f() -> decltype((int)sizeof...(T)) { return 1; }\n"
