@@ -62,9 +62,15 @@ using searched_classes = std::unordered_set<const il_type*>;
 
 // Are there parts that nobody gives a value? Not in struct A { struct { } e; int : 3; }, nor where a constructor does it.
 bool has_values(const il_type* class_type, searched_classes& searched) {
+  bool has_own = false;                // a constructor that somebody wrote, where S() = default doesn't count
   for (const symbol* s :
-       overloads_of(class_type->symbol ? class_type->symbol->class_supplement->constructors : nullptr))
-    if (s->kind != sk_member_function || !s->routine->is_compiler_generated) return false;
+       overloads_of(class_type->symbol ? class_type->symbol->class_supplement->constructors : nullptr)) {
+    if (s->kind != sk_member_function) return false;
+    const bool is_default = routine_can_be_called_without_args(s->routine);
+    has_own = !s->routine->is_compiler_generated || (has_own && !is_default);
+    if (is_default) break;
+  }
+  if (has_own) return false;
   const auto has_part = [&](const il_type* part) { return searched.insert(part).second && has_values(part, searched); };
   for (const il_base_class* base = class_type->class_supplement->base_classes; base; base = base->next)
     if (base->is_direct && has_part(skip_typerefs(base->type))) return true;

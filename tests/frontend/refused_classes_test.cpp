@@ -481,6 +481,8 @@ TEST(RefusedClasses, ObjectsWithoutValue) {
           const B a; const C b = C(); extern const C c;
           const C d; const D e[2]; void f() { new const B; new const C(); new const C; })",
        "3:814w 3:814w 3:815w"},
+      {"struct S { int x; S() = default; S(int); }; const S a;\nstruct T { int x; T() { } T(int); }; const T b;", "1:814w",
+       {"--c++11"}},
       {R"(void f(int x) { void g(int = x); static int y; void h(int = y, int = sizeof x); })",
        "1:397",
        {"--no_warnings"}},
