@@ -97,7 +97,12 @@ static il_expr_node* scan_member_designator(il_type* type) {
       source_position at = lex.curr_token_position;
       open_bracket bracket(tok_rbracket);
       operand index;
-      scan_expr(index);
+      {
+        expr_context index_context{ek_unevaluated};
+        index_context.fold_to_constant = true;     // a[n] with a constant n
+        scan_expr(index);
+        convert_operand_value(index);
+      }
       if (op.kind != ok_error && is_class_type(op.type)) {
         error_in_expr_at(msg_offsetof_with_overloaded_subscript, at);
         convert_operand_to_error(op);

@@ -126,6 +126,8 @@ TEST(RareMessages, WhereNothingConverts) {
        {"--diag_warning=272", "--diag_warning=1283"}},
       {"1:28", "const double d = 1.5; char a[(int)d];", {"--no_g++"}},
       {"", "const double d = 1.5; char a[(int)d];"},
+      {"", "const double d = 1.5; const int n = int(d * 2); char a[n];"},
+      {"", "struct S { int v, a[3]; }; const int n = 2; char a[__builtin_offsetof(S, a[n]) == 12 ? 1 : -1];"},
       {"1:20", "struct A { int x; }; A f(int); int f(char); int g() { return f(undefined).x; }"},
       {"1:695", "struct A { A(); A(A &); }; void f(const A &); void g() { f(A()); }", {"--gnu_version=40200"}},
       {"1:695w", "struct A { A(); A(A &); }; A f() { return A(); }", {"--no_g++", "--strict_warnings"}},
