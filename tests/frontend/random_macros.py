@@ -217,7 +217,7 @@ def differences(front_end, text, kind):
         path.write_text(text, newline="")
         runs = [limited.run([compiler, *judged_as, "-fshort-wchar", "-E", "-P", *quiet, str(path)])
                 for compiler, *quiet in (["gcc", "-fno-diagnostics-show-caret", "-ftrack-macro-expansion=0"], ["clang-14", "-ferror-limit=0", "-fno-caret-diagnostics"])]
-        ours = limited.run([front_end, *options, "-P", "-w", "--no_wrap_diagnostics", "--error_limit=100000", str(path)])
+        ours = limited.run([*front_end.split(), *options, "-P", "-w", "--no_wrap_diagnostics", "--error_limit=100000", str(path)])
     refused = {int(line) for run in runs for line in re.findall(r"m\.c:(\d+):\d+: error", run.stderr)}
     errors = {int(line): message for line, message in re.findall(r"line (\d+): (?:catastrophic )?(error.*)", ours.stderr)}
     gcc, clang, found = (parts_of(run.stdout) for run in [*runs, ours])

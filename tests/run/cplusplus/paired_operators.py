@@ -92,7 +92,7 @@ MEMORY_USERS = {
     "template": "template <class T> static int in(T *w, bool yes) { USE return r_; } "
                 "static int run(global int *g, local int *l, int n) { WORDS return in(w, n == 3); }",
 }
-MEMORIES = {"global": "global int *w = g;", "local": "local int *w = l;", "": "int words[24]; int *w = words;"}
+MEMORIES = {"global": "global int *w = g;", "local": "local int *w = l + 2;", "": "int words[24]; int *w = words;"}
 FRAME = """
 enum E { e0, e1 = 4 }; struct X; template <class T> struct TX { T v; TX() : v(1) { } };
 typedef int (*FP)(int); typedef int X::*MP;
