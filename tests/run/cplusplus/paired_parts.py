@@ -92,7 +92,9 @@ PARTS = {
         "~a|~b|~f(~b)|~f(~e())|^~E(5) == ~b|Typed<^CLASS::E, CLASS::b>::get()|~f((^CLASS::E)3)|~a \\| ~b"),
     "type": (
         "typedef T type; typedef T row[W]; typedef S self; typedef Box<T> box; typedef typename Box<T>::type deep; "
-        "typedef int fun(T); static fun g;", "", "HEAD int S::g(T x) { return x + 1; }",
+        "static int g(T x) { return x + 1; }",
+        "typedef T type; typedef T row[W]; typedef S self; typedef Box<T> box; typedef typename Box<T>::type deep; "
+        "typedef int fun(T); static fun g;", "HEAD int S::g(T x) { return x + 1; }",
         "^CLASS::type(3)|sizeof(^CLASS::row)|sizeof(^CLASS::self)|^CLASS::box().x|^CLASS::deep(4)|~g(2)|"
         "static_cast<^CLASS::type>(3.5)|(^CLASS::deep)3.5|Type<^CLASS::type *>::get()|^CLASS::self::self::type(3)|"
         "^CLASS::box::type(2)|call(~g)"),
