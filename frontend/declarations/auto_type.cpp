@@ -60,12 +60,14 @@ static il_type* fill_in(il_type* declared, il_type* actual, il_type*& deduced) {
 
 // What a variable becomes that takes such an object or value.
 static il_type* fill_in_whole(il_type* declared, il_type* actual, bool is_lvalue, il_type*& deduced) {
-  if (!is_reference_type(declared)) return fill_in(declared, skip_typerefs(actual), deduced);  // of a const object, too, this is a copy
+  if (!is_reference_type(declared))
+    return fill_in(declared, skip_typerefs(actual), deduced);  // of a const object, too, this is a copy
   il_type* pattern = skip_typerefs(declared)->pointed_type;
   il_type* object = fill_in(pattern, actual, deduced);
   if (!object) return nullptr;
   const bool takes_all = skip_typerefs(pattern)->kind == tk_unknown && !own_qualifiers(pattern);
-  const bool is_rvalue_reference = is_rvalue_reference_type(declared) && !(takes_all && is_lvalue);  // auto &&r = x; is int &
+  const bool is_rvalue_reference =
+      is_rvalue_reference_type(declared) && !(takes_all && is_lvalue);  // auto &&r = x; is int &
   return is_rvalue_reference ? rvalue_reference_type(object) : reference_type(object);
 }
 
@@ -91,15 +93,18 @@ static il_type* fill_in_for_one(il_type* declared, const operand& functions, il_
 
 il_type* deduce_auto_type(il_type* declared, operand& initializer, il_type*& deduced) {
   il_type* known = deduced;
-  il_type* type = initializer.kind == ok_indefinite_function ? fill_in_for_one(declared, initializer, deduced) : nullptr;
+  il_type* type =
+      initializer.kind == ok_indefinite_function ? fill_in_for_one(declared, initializer, deduced) : nullptr;
   if (!type) {
-    const bool is_reference = is_reference_type(declared), is_lvalue = initializer.state == os_lvalue && !initializer.is_xvalue;
+    const bool is_reference = is_reference_type(declared),
+               is_lvalue = initializer.state == os_lvalue && !initializer.is_xvalue;
     const bool is_taken_whole = is_reference || is_class_type(initializer.type);
     if (!is_taken_whole || initializer.kind == ok_indefinite_function) convert_operand_value(initializer);
     if (initializer.kind == ok_error) return error_type();
     type = fill_in_whole(declared, initializer.type, is_lvalue, deduced);
   }
-  if (!type || is_void_type(is_reference_type(type) ? skip_typerefs(type)->pointed_type : type)) {  // auto *p = (void *)0; is right
+  const il_type* object = type && is_reference_type(type) ? skip_typerefs(type)->pointed_type : type;
+  if (!object || is_void_type(object)) {                   // auto *p = (void *)0; is right
     error_on_operand(msg_cannot_deduce_auto, initializer);
     return error_type();
   }

@@ -183,7 +183,7 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   bool is_conflict = false;
   il_variable* variable = find_earlier_variable(state, name, place, is_definition, is_conflict);
   const bool is_redeclaration = variable;
-  if (!is_cplusplus() && is_redeclaration && variable->init_kind != initk_none) is_definition = false;  // the other one is
+  if (!is_cplusplus() && is_redeclaration && variable->init_kind != initk_none) is_definition = false;   // int y = 1, y;
   if (is_definition || !is_redeclaration) check_name_of_c(name, state.declared_type, place.linkage, is_definition);
   symbol* s = is_redeclaration ? place.earlier : nullptr;
   if (!s) {

@@ -437,7 +437,8 @@ static bool is_assigned_bit_by_bit(const il_type* object, const operand& from) {
 
 // Microsoft's C takes "p = (void)0;".
 static void find_null_under_void(operand& op, il_type* type) {
-  if (!opt.microsoft_bugs || is_cplusplus() || !is_pointer_type(type) || !is_void_type(op.type) || op.kind != ok_expression)
+  if (!opt.microsoft_bugs || is_cplusplus() || !is_pointer_type(type) || !is_void_type(op.type) ||
+      op.kind != ok_expression)
     return;
   const il_expr_node* value = op.expr->kind == enk_operation && op.expr->op == eok_cast ? op.expr->operands : nullptr;
   if (!value || value->kind != enk_constant || !is_null_pointer_constant(value->constant)) return;

@@ -161,7 +161,8 @@ bool next_is_paren() {
     } else if (*p == '/' && p[1] == '*') {
       const char* end = strstr(p + 2, "*/");
       // A comment that a copied line doesn't end goes on in the file.
-      if (!end && file_end && scan.line_start == scan.joined_line.c_str()) end = strstr(input_stack.top().next_line, "*/");
+      if (!end && file_end && scan.line_start == scan.joined_line.c_str())
+        end = strstr(input_stack.top().next_line, "*/");
       if (!end) return false;
       p = end + 2;
     } else if (*p == '/' && p[1] == '/' && scan.line_comments) {

@@ -40,7 +40,7 @@ void push_expr_stack(expr_kind kind, expr_stack_entry& entry) {
   entry.value_used = entry.potentially_evaluated = true;
   entry.scope_number = scopes.scope_depth < 0 ? -1 : scopes.top().number;
   if (const expr_stack_entry* outer = entry.previous) {
-    entry.unevaluated_references = outer->unevaluated_references && kind >= ek_normal;       // constants are needed at once
+    entry.unevaluated_references = outer->unevaluated_references && kind >= ek_normal;  // constants are needed at once
     entry.entity_list_tail = outer->entity_list_tail;
     entry.value_used = outer->value_used;
     entry.potentially_evaluated = outer->potentially_evaluated;

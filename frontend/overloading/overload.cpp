@@ -252,7 +252,8 @@ int compare_with_object(const candidate_function& a, const candidate_function& b
 int compare_memories(const candidate_function& a, const candidate_function& b) {
   if (a.matches.empty() || b.matches.empty()) return 0;
   const auto loses = [](const arg_match& own, const arg_match& other) {
-    return own.is_object && own.needs_copy && !other.is_object && !other.needs_copy && is_reference_type(other.param_type);
+    return own.is_object && own.needs_copy && !other.is_object && !other.needs_copy &&
+           is_reference_type(other.param_type);
   };
   return loses(b.matches[0], a.matches[0]) - loses(a.matches[0], b.matches[0]);
 }
@@ -644,7 +645,7 @@ void add_functions_named(symbol* set, const call_arguments& arguments, const sou
   for (const arg_operand* a = arguments.list.first; a; a = a->next) is_independent &= a->operand.has_fixed_type;
   const bool sees_later_ones = opt.gnu_cplusplus_mode && opt.gnu_version < 40100 && !is_independent;
   const bool are_earlier = sees_earlier_functions_alone() && !is_allocation && !sees_later_ones;
-  if (are_earlier && found && found->kind == sk_overloaded_function) own.last = position;      // one alone is known there
+  if (are_earlier && found && found->kind == sk_overloaded_function) own.last = position;  // one alone is known there
   if (set) add_candidate_functions(set, own, candidates);
   if (!arguments.associated) return;
   call_arguments for_others = arguments;

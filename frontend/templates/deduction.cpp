@@ -359,7 +359,8 @@ bool is_complete(const deduced_args& deduced) {
 }
 
 bool are_packs_known(const deduced_args& deduced) {
-  return std::all_of(deduced.packs.begin(), deduced.packs.end(), [](const deduced_pack& pack) { return pack.is_known; });
+  return std::all_of(deduced.packs.begin(), deduced.packs.end(),
+                     [](const deduced_pack& pack) { return pack.is_known; });
 }
 
 // What the specialisation is for is read again, now that its parameters are known: `enable_if<...>::type` may not

@@ -30,7 +30,8 @@ bool is_known_parameter(const symbol* stand_in) {
   for (int32_t depth = templates.compares_members ? scopes.scope_depth : -1; depth >= 0; --depth) {
     const il_type* around = scopes.stack[depth].assoc_type;
     const template_instance* instance = around && is_class_type(around) ? instance_named(around->symbol) : nullptr;
-    for (const il_template_arg* arg = instance && instance->is_check ? instance->source_args : nullptr; arg; arg = arg->next)
+    const il_template_arg* own = instance && instance->is_check ? instance->source_args : nullptr;
+    for (const il_template_arg* arg = own; arg; arg = arg->next)
       if (arg->kind == tak_template && arg->assoc_template->symbol == stand_in) return true;
   }
   return false;
@@ -40,7 +41,8 @@ bool is_known_parameter(const symbol* stand_in) {
 const symbol* dependent_symbol(const symbol_header* name) {
   const symbol* s = visible_symbol(name);
   if (!s) return nullptr;
-  if (s->kind == sk_namespace_projection) s = underlying_symbol(const_cast<symbol*>(s));   // what a template parameter is
+  // What a template parameter is.
+  if (s->kind == sk_namespace_projection) s = underlying_symbol(const_cast<symbol*>(s));
   bool depends = false;
   if (s->kind == sk_constant) depends = s->constant && s->constant->kind == ck_template_param;
   if (s->kind == sk_type) depends = is_template_dependent_type(s->type);
