@@ -56,10 +56,11 @@ il_type* make_attributed_type(il_type* type, const attribute_use& use) {
   return wrapper;
 }
 
-// The type that a mark is for alone: others have pointers to the same.
+// The type that a mark is for alone: others have pointers to the same. C++'s typedef struct S S; is S itself.
 il_type* type_to_mark(attribute_use& use) {
-  const bool is_typedef = use.type->kind == tk_typeref && use.type->name;
-  if (!use.in_tag() && !is_typedef && use.type->kind != tk_routine) use.type = make_attributed_type(use.type, use);
+  const il_type& type = *use.type;
+  const bool is_named = type.kind == tk_typeref ? type.name != nullptr : is_class_kind(type.kind) || is_enum_type(&type);
+  if (!use.in_tag() && !is_named && type.kind != tk_routine) use.type = make_attributed_type(use.type, use);
   return use.type;
 }
 

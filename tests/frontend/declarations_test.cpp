@@ -108,6 +108,8 @@ TEST(Declarations, AttributesOfFunctionTypes) {
       {"typedef int A[2] __attribute__((aligned(16))); struct S { A a[3]; } s; A b[2][2];\n"
        "int e[__alignof__(s) == 16 && __alignof__(b) == 16 && sizeof(s) == 32 ? 1 : -1];", "", c},
       {"int *__attribute__((aligned(64))) *a, *b; int e[__alignof__(*a) == 64 && __alignof__(b) == 8 ? 1 : -1];", "", c},
+      {"typedef struct S { int i; } S __attribute__((aligned(16))); typedef enum E { a } E __attribute__((aligned(16)));\n"
+       "int e[__alignof__(S) == 16 && __alignof__(E) == 16 ? 1 : -1];", "", {"--opencl=0", "--c++"}},
       {"__attribute__((aligned(32))) auto a = 'a', *b = &a; int e[__alignof__(a) == 32 && __alignof__(b) == 32 ? 1 : -1];", "",
        {"--opencl=0", "--c++", "--c++11"}},
       {"typedef int (*print)(const char *, ...); print a __attribute__((format(printf, 1, 2))), b;\n"
