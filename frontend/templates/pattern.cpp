@@ -95,7 +95,8 @@ struct expression_text {
   bool expands_packs = false;          // it has a "...". Else what it names of a pack around is one element
 
   // "{int}" for U, where an alias or a default argument has int for it; a pack has all its elements.
-  void add_name(const symbol_header* name) {
+  // `opens_list`: it's the template's name, also in the class, where it would mean an instance.
+  void add_name(const symbol_header* name, bool opens_list = false) {
     const symbol* s = visible_symbol(name);
     const uint32_t elements = templates.has_packs ? pack_length(name) : 0;
     const bool is_around = templates.has_packs && is_unknown_element(s);
@@ -108,7 +109,7 @@ struct expression_text {
     } else if (const symbol* dependent = dependent_symbol(name)) {
       is_dependent = true;
       numbered += numbered_text(dependent);
-    } else if (s && is_type_name_kind(s->kind) && (s->kind == sk_type || !s->is_class_member)) {
+    } else if (!opens_list && s && is_type_name_kind(s->kind) && (s->kind == sk_type || !s->is_class_member)) {
       numbered += text_of_known(s->type);
     } else if (!s || !is_bound_parameter(s) || s->kind != sk_constant) {
       if (s && s->is_class_member) add_class_of(s);
@@ -229,7 +230,7 @@ expression_text text_of(const token_cache& tokens) {
       cached_token* const first = t;
       while (names_basic_type(t->next)) text.written += ' ' + cached_token_text(*(t = t->next));
       text.numbered += text_of_known(type_written(first, t));
-    } else if (begins_name) text.add_name(t->locator.header);
+    } else if (begins_name) text.add_name(t->locator.header, t->next && t->next->kind == tok_lt);
     else text.numbered += word;
     before = t->kind;
   }

@@ -1003,6 +1003,9 @@ TEST(Templates, MembersDefinedOutside) {
       {R"(template <int (*f)(int)> struct F { }; template <int N> struct I { }; template <class T> struct V { static const int m = 3; };
           template <class T> struct M { template <class U> static int m(U); }; F<&M<char>::m<int> > f; I<V<int>::m < 4> i;)",
        ""},
+      {R"(template <class T> class A { struct P { }; template <class U> friend typename A<U>::P f(); };
+          template <class T> typename A<T>::P f() { return typename A<T>::P(); } void g() { f<int>(); })",
+       ""},
       {"template <class T> class A { typedef T P; };\ntemplate <class T> int f(typename A<T>::P);\nint i = f<int>(1);",
        "3:307",
        {"--no_c++11_sfinae_ignore_access"}},
