@@ -1,18 +1,11 @@
 """Hierarchies of classes for random_pairs.py: how D comes to its base B, what is done with them, and where."""
 import re
 
-START = """
-struct Part {
-  int v;
-  Part(int i = 9) : v(i) { made(this, v); }
-  Part(const Part &o) : v(o.v) { copied(this, &o, v); }
-  Part &operator=(const Part &o) { given(this, &o, v = o.v); return *this; }
-  ~Part() { ended(this); v = -1; }
-};
+import paired_objects
+
+START = paired_objects.PART + """
 namespace std { class type_info { public: virtual ~type_info(); }; }
-static bool yes = true, no = false;
 inline void *operator new(unsigned long, void *p) { return p; }
-static int tick() { note(100); return 1; }
 static void begin() { }
 static void show(int a) { note(a); }
 struct E { int e() const { return 60; } };
