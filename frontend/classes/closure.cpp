@@ -399,6 +399,11 @@ type_qualifier_set object_qualifiers_around_closure() {
   return object ? own_qualifiers(skip_typerefs(object->type)->pointed_type) : exprs.own_object_qualifiers;
 }
 
+const il_field* captured_this() {
+  const open_closure* c = closure_of_open_function();
+  return c ? c->find(nullptr) : nullptr;
+}
+
 bool lacks_captured_this() {
   const open_closure* c = closure_of_open_function();
   if (!c || !this_around(c)) return false;

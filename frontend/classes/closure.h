@@ -29,6 +29,7 @@ bool is_in_closure_for_end();                            // no jump leaves it
 
 bool is_in_closure();                                    // the open function is a closure's body
 bool make_captured_this(operand& op);                    // there, `this` of the function around it. False: it has none
+const il_field* captured_this();                         // where the closure keeps it; null: it doesn't
 bool lacks_captured_this();                              // it has one, and the closure doesn't keep it
 type_qualifier_set object_qualifiers_around_closure();   // of *this there, where the open closure is declared
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "frontend/base/trace.h"
+#include "frontend/classes/closure.h"
 #include "frontend/classes/member_function.h"
 #include "frontend/classes/object.h"
 #include "frontend/classes/object_space.h"
@@ -370,8 +371,8 @@ static bool object_fits_function(const operand& callee, const il_routine* routin
 
 bool is_this_object(const il_expr_node* object) {
   while (object->kind == enk_operation && object->operands && !object->operands->next) object = object->operands;
-  if (object->kind == enk_operation && object->operands->next->kind == enk_field)
-    return object->operands->next->field->name == std::string_view("this");                // what a closure keeps of it
+  if (object->kind == enk_operation && object->operands && object->operands->next->kind == enk_field)
+    return object->operands->next->field == captured_this();
   const il_scope* function = scopes.curr_function_il_scope;
   return object->kind == enk_variable && function && object->variable == function->this_variable;
 }
