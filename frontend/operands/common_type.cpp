@@ -300,7 +300,7 @@ bool determine_vector_arithmetic(token_kind op, operand& a, operand& b, const so
     }
     if (!is_shift) check_opencl_scalar_widening(scalar, vector.type, a.start_position);
     if (!convert_scalar_operand_to_vector(scalar, vector.type)) {
-      error_in_expr_at(msg_bad_vector_scalar_operation, at);
+      if (scalar.kind != ok_error) error_in_expr_at(msg_bad_vector_scalar_operation, at);
       return true;
     }
   }
