@@ -11,6 +11,7 @@
 #include "frontend/declarations/initializer.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/diagnostics/diag_state.h"
+#include "frontend/expressions/extension.h"
 #include "frontend/expressions/full_expression.h"
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/alloc.h"
@@ -99,15 +100,26 @@ il_type* type_of_initializer(il_type* type, arg_operand_list& arguments, const s
   return error_type();
 }
 
-// new-initializer: call-arguments?
+// written-initializer: compound-literal | call-arguments
+source_position scan_written_initializer(il_type* type, arg_operand_list& arguments) {
+  const bool has_members = lex.curr_token == tok_lbrace && next_token() != tok_rbrace && is_class_type(type) &&
+                           !skip_typerefs(type)->symbol->class_supplement->is_no_aggregate;
+  if (!has_members) return scan_call_arguments(arguments);
+  operand object;
+  scan_compound_literal(rvalue_type_of(type), lex.curr_token_position, object);
+  append_arg_operand(object, arguments);
+  return error_position;
+}
+
+// new-initializer: written-initializer?
 il_dynamic_init* scan_new_initializer(il_type*& type, bool is_array, const source_range& range) {
-  const bool is_written = lex.curr_token == tok_lparen;
+  const bool is_written = lex.curr_token == tok_lparen || (lex.curr_token == tok_lbrace && opt.cplusplus11_mode);
   if (!is_written && !contains_auto(type) && !constructed_class(type))
     return check_for_missing_initializer(range.start, type), nullptr;
   arg_operand_list arguments{};
   source_range all = range;
   if (is_written && !is_array && !contains_auto(type) && !constructed_class(type)) expand_pack_to_one();
-  if (is_written) all.end = scan_call_arguments(arguments);
+  if (is_written) all.end = scan_written_initializer(type, arguments);
   if (contains_auto(type)) type = type_of_initializer(type, arguments, range.start);
   il_dynamic_init* init = nullptr;
   if (is_error_type(type)) {             // perhaps a class

@@ -49,12 +49,15 @@ namespace fe {
 // --- Reading the arguments ---
 
 // call-arguments: '(' (assignment-expression (',' assignment-expression)* ','?)? ')'
+// C++11 also has them in braces: new T{1, 2}
 source_position scan_call_arguments(arg_operand_list& arguments) {
   traced t(4, "scan_call_arguments");
+  const bool in_braces = lex.curr_token == tok_lbrace;
+  const token_kind partner = in_braces ? tok_rbrace : tok_rparen;
   get_token();
-  ++stop_count(tok_rparen);
+  ++stop_count(partner);
   ++stop_count(tok_comma);
-  if (lex.curr_token != tok_rparen) {
+  if (lex.curr_token != partner) {
     operand argument;
     do {
       if (!expand_packs()) break;
@@ -63,9 +66,9 @@ source_position scan_call_arguments(arg_operand_list& arguments) {
     } while (match_token(tok_comma) && !(in_cfront_mode() && lex.curr_token == tok_rparen));        // f(1, 2,)
   }
   --stop_count(tok_comma);
-  --stop_count(tok_rparen);
+  --stop_count(partner);
   source_position end = lex.curr_token_end_position;
-  required_token(tok_rparen, msg_exp_rparen);
+  required_token(partner, in_braces ? msg_exp_rbrace : msg_exp_rparen);
   return end;
 }
 

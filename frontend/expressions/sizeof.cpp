@@ -137,6 +137,8 @@ void scan_sized_operand(sized_operand& result, bool takes_bit_fields, precedence
 // sizeof-pack: '...' '(' identifier ')'
 // sizeof...(T): how many elements T has.
 static void scan_sizeof_pack(const source_position& at, operand& op) {
+  const bool is_outside = scopes.instantiation_context < 0;
+  if (is_outside) error_at(msg_sizeof_pack_outside_variadic_template, at);
   get_token();
   required_token(tok_lparen, msg_exp_lparen);
   const symbol_header* name = lex.curr_token == tok_identifier ? lex.curr_token_locator.header : nullptr;
@@ -144,8 +146,6 @@ static void scan_sizeof_pack(const source_position& at, operand& op) {
   else get_token();
   const source_position end = lex.curr_token_end_position;
   required_token(tok_rparen, msg_exp_rparen);
-  const bool is_outside = scopes.instantiation_context < 0;
-  if (name && is_outside) error_at(msg_sizeof_pack_outside_variadic_template, at);
   if (!name || is_outside || !templates.has_packs) init_error_operand(op);         // templates are checked when read
   else make_size_constant(pack_length(name), op);
   set_operand_positions(op, at, end);

@@ -61,10 +61,10 @@ message_id refusal_of_operand(token_kind kind) {
 
 class condition {
  public:
-  // condition: comma newline
+  // condition: conditional newline
   bool evaluate() {
     next();
-    pp_value result = comma();
+    pp_value result = conditional();
     if (!at_end()) report_extra_text(t_);
     return bool(result);
   }
@@ -92,9 +92,13 @@ class condition {
   }
 
   // comma: conditional (',' conditional)*
+  // 0 && (1, 2): C99 has it where no value is wanted.
   pp_value comma() {
     pp_value value = conditional();
-    while (skip(tok_comma)) value = conditional();
+    for (; t_.kind == tok_comma; value = conditional()) {
+      if (!dead_ || !(opt.c99_mode || is_gnu_mode())) fail(msg_bad_constant_operator);
+      next();
+    }
     return value;
   }
 

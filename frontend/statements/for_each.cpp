@@ -12,6 +12,7 @@
 #include "frontend/expressions/scan_helpers.h"
 #include "frontend/il/constant.h"
 #include "frontend/lexer/token.h"
+#include "frontend/scopes/lookup.h"
 #include "frontend/scopes/member_lookup.h"
 #include "frontend/statements/construct.h"
 #include "frontend/templates/instantiation_scope.h"
@@ -155,12 +156,24 @@ static bool has_ends(const il_type* list, const source_position& at) {
   return error_at(msg_for_each_bad_type, at, list), false;
 }
 
+// for each (x in list): x was declared before. False: as something else than a variable.
+static bool can_take_elements(const token_cache& element) {
+  const cached_token* name = element.first;
+  symbol* found =
+      name && !name->next && name->kind == tok_identifier ? visible_symbol(name->locator.header) : nullptr;
+  if (!found) return true;
+  const symbol_kind kind = underlying_symbol(found)->kind;
+  if (kind == sk_variable || kind == sk_parameter || kind == sk_field || kind == sk_static_data_member) return true;
+  return error_at(msg_bad_for_each_iterator, name->position, found), false;
+}
+
 // Behind the range comes the declaration of an element.
 void loop_over_range() {
   range_declaration();
   token_cache element{};
   for (; lex.curr_token != tok_semicolon && lex.curr_token != tok_end_of_source; get_token()) cache_curr_token(element);
   get_token();
+  const bool can_take = can_take_elements(element);
   symbol_header* name;
   find_symbol(kRange, strlen(kRange), name);
   symbol* range = name->symbols;
@@ -196,7 +209,10 @@ void loop_over_range() {
     else tokens.add_error_value();
     tokens << tok_semicolon;
     if (is_list) tokens << tok_incr << kAt;
-    tokens << tok_rparen << element << tok_assign;
+    tokens << tok_rparen;
+    if (can_take) tokens << element;
+    else tokens.add_error_value(), discard_token_cache(element);
+    tokens << tok_assign;
     if (is_list) tokens << tok_star << kAt;
     else tokens.add_error_value();
     tokens << tok_semicolon;

@@ -64,7 +64,7 @@ void add_class(word_line& line, const symbol* s) {
   line.add_if(!c.needs_copy_constructor && !c.has_own_copy_constructor, "ctor bitwise copy okay");
   line.add_if(!c.needs_copy_assignment && !c.has_own_copy_assignment, "op= bitwise copy okay");
   line.add_if(c.is_for_errors_alone, "prototype instantiation");
-  line.add_if(c.has_unknown_base, "has unknown base class");
+  line.add_if(c.has_unknown_base, "has dependent base class");
   if (!s->type) return;
   line.add_if(s->type->is_nonreal, "nonreal");
   line.add_if(s->type->has_flexible_array_member, "contains flexible array member");

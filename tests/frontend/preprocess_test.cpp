@@ -90,7 +90,7 @@ TEST_F(Preprocess, Text) {
       {"%:define c(a, b) a/**/%:%:b\n%:if 0\n %:if 1\n%:endif\n%:else\n#define x 1\nc(x, y)\n%:endif", "xy\n"},
       // Conditions.
       {"#if 0\na\n#elif 1 ? 2 || 1/0 : 3\nb\n#elif 1\nc\n#else\nd\n#endif\n#if -1 > 0u && 'a' == 97 && 0x10 == 020 + 0 "
-       "&& (2,1)\ne\n#endif",
+       "&& (1 || (2,1))\ne\n#endif",
        "b\ne\n"},
       {"#define X 0\n#if defined X && !X && defined(__LINE__) && !defined(defined) && undefined_name == "
        "0\na\n#endif\n#ifndef X\nb\n#else\nc\n#endif",
@@ -149,6 +149,9 @@ TEST_F(Preprocess, Messages) {
     {"#if *a\n#endif", 2, "this operator is not allowed in a preprocessing expression"},
     {"#if a = 1\n#endif", 2, "this operator is not allowed in a constant expression"},
     {"#if 0 + f(1)\n#endif", 2, "function call is not allowed in a constant expression\n  #if 0 + f(1)\n          ^"},
+    {"#if 1, 2\n#endif", 2, "extra text after expected end of preprocessing directive"},
+    {"#if (1, 2)\n#endif", 2, "this operator is not allowed in a constant expression"},
+    {"#if 0 && (1, 2)\n#endif", 0, ""},
     {"#if 08\n#endif", 2, "invalid octal digit"},
     {"#if \"a\"\n#endif", 2, "expression must have integral type"},
     {"#line 0", 2, "invalid line number"},

@@ -392,6 +392,7 @@ TEST(RareMessages, TemplatesAndPacks) {
        "template<class... T> struct A { int x; int g() { return sizeof...(T) + sizeof...(x); } };",
        {"--c++11"}},
       {"1:2017", "template<class T> int f() { return sizeof...(T); }", {"--c++11"}},
+      {"1:2017 1:40 1:18", "int f() { return sizeof...(int); }", {"--c++11"}},
       {"1:1923 2:1923 3:1923", "template<class T> int f(T... t);\nvoid g(int &... i);\ntemplate<class... T> int h(int... i);", {"--c++11"}},
       {"1:2101", "template<class... T> int f(T... t) { int i(t...); return i; } int i = f(1, 2);", {"--c++11"}},
       {"1:2101", "template<class... T> int f(T... t) { return int(t...); } int i = f(1, 2);", {"--c++11"}},
@@ -954,6 +955,8 @@ TEST(RareMessages, Statements) {
       {"1:286 1:286 1:20 1:65",
        "void f(int i) { try { i = 1; } catch (int ::e) { } if (int ::j = i) i = 2; ::k : i = 3; }", {"--exceptions"}},
       {"1:943w", "namespace N { int main() { } } int main() { }"},
+      {"2:2269 3:2269", "typedef int T; int a[2]; void g(int x) { for each (x in a) ; for each (::a[0] in a) ;\n"
+       "for each (g in a) ;\nfor each (T in a) ; }", {"--microsoft"}},
       {"1:2115 2:2119", "void f(int v) { for each (int x in v) f(x);\nfor each (v) ; }", {"--microsoft"}},
       {"4:2262 5:2113 6:2115 7:2261",
        "struct I { int &operator*(); I &operator++(); };\n"

@@ -778,6 +778,7 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
                 " struct C : A, B { }; void f() { new C; }"},
       {"1:258", "void f() { new struct S { int x; }; }"},
       {"1:1596", "void f() { new auto; }", "--c++11"},
+      {"1:394", "void f() { new int[2]{1, 2}; }", "--c++11"},
       {"1:882", "int i = static_cast<int>(1);", "--embedded_c++"},
       {"1:881", "struct A { virtual ~A(); } *a; A *b = dynamic_cast<A *>(a);", "--embedded_c++"},
       {"1:879", "void f() { throw 1; }", "--embedded_c++"},
