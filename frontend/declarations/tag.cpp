@@ -713,12 +713,15 @@ class enum_scanner {
 
   bool takes_wide_values() const { return opt.gnu_c_mode || is_cplusplus(); }
   bool has_long_long_kinds() const { return !opt.strict_mode || opt.long_long; }
+  integer_kind widest_kind() const {
+    return !takes_wide_values() ? ik_int : has_long_long_kinds() ? ik_unsigned_long_long : ik_unsigned_long;
+  }
 
   // enumerator-value: constant-expression
   void scan_value() {
     source_position at = lex.curr_token_position;
     scan_integral_constant_expression(value_);
-    if (value_.kind == ck_integer && has_fixed_kind()) return check_fixed_value(at);
+    if (value_.kind == ck_integer && has_fixed_kind()) return take_fixed_value(at, value_fits(fixed_kind_));
     if (value_.kind != ck_integer || takes_wide_values() || value_fits(ik_int)) return;
     bool is_narrow = skip_typerefs(value_.type)->size <= target.int_type.size;
     if (is_narrow && !(opt.strict_mode && diag.strict_mode_severity == sev_error)) {
@@ -733,8 +736,8 @@ class enum_scanner {
   bool has_fixed_kind() const { return fixed_kind_ != ik_none; }
 
   // What `enum E : char` can't hold is an error; Microsoft's compiler cuts it.
-  void check_fixed_value(const source_position& at) {
-    if (!value_fits(fixed_kind_)) {
+  void take_fixed_value(const source_position& at, bool fits) {
+    if (!fits) {
       diag_at(opt.microsoft_mode ? sev_warning : sev_error, msg_enum_value_out_of_underlying_range, at, constant_type_);
       if (!opt.microsoft_mode) return set_error_constant(&value_);
       il_constant cut = value_;
@@ -751,14 +754,12 @@ class enum_scanner {
     if (!last_) return set_integer_constant(&value_, 0, has_fixed_kind() ? fixed_kind_ : ik_int);
     if (value_.kind != ck_integer) return;
     if (has_fixed_kind()) {
-      const bool is_last = integer_constant_is_kind_max(&value_, fixed_kind_);
-      set_integer_constant(&value_, value_.integer_value + 1, is_last ? ik_long : fixed_kind_);
-      return is_last ? check_fixed_value(at) : void();
+      const bool fits = !integer_constant_is_kind_max(&value_, fixed_kind_);
+      set_integer_constant(&value_, value_.integer_value + 1, fits ? fixed_kind_ : ik_long);
+      return take_fixed_value(at, fits);
     }
-    integer_kind kind = skip_typerefs(value_.type)->integer_kind,
-                 widest = !takes_wide_values()    ? ik_int
-                          : !has_long_long_kinds() ? ik_unsigned_long
-                                                   : ik_unsigned_long_long;
+    const integer_kind widest = widest_kind();
+    integer_kind kind = skip_typerefs(value_.type)->integer_kind;
     if (integer_constant_is_kind_max(&value_, widest)) {
       error_at(msg_enum_value_out_of_int_range, at);
       return set_error_constant(&value_);
@@ -791,7 +792,7 @@ class enum_scanner {
         if (kind == ik_none && (k < ik_long_long || has_long_long_kinds()) && all_fit(k)) kind = k;
     if (kind == ik_none && takes_wide_values())
       diag_at(strict_error_or(sev_warning), msg_insufficient_enum_range, type_->symbol->position);
-    if (kind == ik_none) kind = ik_int;
+    if (kind == ik_none) kind = widest_kind();
     // Wide constants keep the signed type; the enumeration itself is unsigned when no value is negative.
     il_type* wide = nullptr;
     for (il_constant* constant = type_->enumerators; constant; constant = constant->next)

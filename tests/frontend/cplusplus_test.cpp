@@ -32,6 +32,8 @@ TEST(CPlusPlus, Enumerations) {
           int m(E e) { return e ? 1 : 2; })",
        "4:146 5:2142 6:146 7:20 8:135 9:714"},
       {"enum E : short { e = sizeof(E) }; char t[e == 2 ? 1 : -1];", ""},
+      {"enum E : long long { e = 0x7fffffffffffffff, f };\nenum F { g = -1, h = ~0ULL }; char t[sizeof(F) == 8 ? 1 : -1];",
+       "1:1752 2:1423w"},
       {R"(enum class E { a, b }; E operator|(E, E); bool operator!(E); E &operator&=(E &, E); struct S { operator E() const; };
           E f(E e, S s) { e &= E::a | e | s; switch (s) { case E::a: return !e ? E::a : e; case E::b: ; } return s == e ? s : E::b; })",
        ""},
@@ -1483,8 +1485,9 @@ TEST(CPlusPlus, StandardAttributes) {
           [[align(8)]] extern int d; [[align(16)]] int d;
           [[align(8)]] extern int e; int e;
           int f; [[align(8)]] extern int f;
-          struct T { [[align(8)]] int x : 3; };)",
-       "3:1884 4:1889 5:1890 6:1890 7:1839"},
+          struct T { [[align(8)]] int x : 3; };
+          [[align(int())]] int g;)",
+       "3:1884 4:1889 5:1890 6:1890 7:1839 8:171"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--c++11", "--relax"};
   check(cases);
