@@ -425,7 +425,7 @@ void conform(const pending_pragma& pragma, const pragma_target&, pragma_tokens& 
     if (!has_label) label = nullptr;
     if (pushes) {
       scope.stack.push_back({label, scope.curr});
-    } else {
+    } else if (is_cplusplus()) {
       size_t found = scope.stack.size();
       while (found && label && scope.stack[found - 1].label != label) --found;
       if (scope.stack.empty()) {

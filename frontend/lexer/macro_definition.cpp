@@ -171,7 +171,7 @@ void read_replacement(const macro_def& def, std::vector<macro_param>& params, it
     }
     if (is_va_args(t)) error_at(msg_va_args_outside_variadic_macro, position_of(t));
     remark_bad_token(t);
-    if (opt.old_style_preprocessing && (t.kind == tok_string_literal || t.kind == tok_char_constant))
+    if (opt.old_style_preprocessing && (*t.start == '"' || *t.start == '\''))           // not in L"x"
       add_old_style_literal(params, list, t);
     else list.add_text(t.start, t.end - t.start);
     previous_end = after_paste ? nullptr : t.end;         // x##E+1: 0x1E, then a plus

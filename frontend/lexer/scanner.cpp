@@ -347,10 +347,14 @@ bool next_line() {
 
 // --- Comments ---
 
+static void look_for_lint(const char* comment) {
+  if (!scan.newline_is_token && !scan.skipping_conditional_group && !opt.preprocessing_only)
+    note_lint_comment(comment + 2, position_of(comment));
+}
+
 void skip_block_comment() {
   source_position start = position_of(scan.cursor);
-  if (!scan.newline_is_token && !scan.skipping_conditional_group && !opt.preprocessing_only)
-    note_lint_comment(scan.cursor + 2, start);
+  look_for_lint(scan.cursor);
   bool is_dropped = !opt.comments || !pp_output.copied;
   if (is_dropped) output_until(scan.cursor, false);
   bool saved_hold = pp_output.on_hold;
@@ -581,6 +585,7 @@ void next_raw_token(pp_token& t) {
           continue;
         }
         if (!scan.depth && p[1] == '/' && scan.line_comments) {
+          look_for_lint(p);
           if (!opt.comments) output_until(p, true);
           p = scan.line_end;
           t.comment_before = true;

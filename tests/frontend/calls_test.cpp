@@ -43,7 +43,7 @@ TEST(Calls, Pragmas) {
        "template<> void f(char, const char *, ...);\nvoid g(int *p) {\n f(1, \"%s\", 2);\n f('1', \"%d\", 2);\n f('1', \"%d\", p); }",
        "6:184w 7:184w", cplusplus},
       {"struct S {\n/*ARGSUSED*/\nint f(int x) { return 1; }\nint g(int x); };\n/*ARGSUSED*/\nint S::g(int x) { return 1; }\n"
-       "/*ARGSUSED*/\ntemplate<class T> int h(T x) { return 1; }\nint i = h(1);\nint j(int x) { return 1; }", "10:829r",
+       "/*ARGSUSED*/\ntemplate<class T> int h(T x) { return 1; }\nint i = h(1);\n// ARGSUSED\nint k(int x) { return 1; }\nint j(int x) { return 1; }", "12:829r",
        cplusplus},
       {"struct S { void f(); };\n#pragma unroll\nvoid S::f() { }\n#pragma unroll\ntemplate<class T> void g();", "2:610w 4:610w",
        cplusplus},

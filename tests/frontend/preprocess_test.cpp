@@ -342,7 +342,7 @@ TEST_F(Preprocess, OldCompilers) {
       strict{"-P", "--c89", "--strict"}, strict99{"-P", "--strict"}, gcc3{"-P", "--gcc", "--gnu_version=30200"};
   file("end.h", "#endif\n");
   const struct { const std::vector<std::string>& options; const char *source, *text, *message; } cases[] = {
-    {old, "#define S(x) \"x is 'x'\" 'x' xx\nS(a b)", "\"a b is 'a b'\" 'a b' xx\n", ""},
+    {old, "#define S(x) \"x is 'x'\" 'x' xx L\"x\"\nS(a b)", "\"a b is 'a b'\" 'a b' xx L\"x\"\n", ""},
     {old, "#define J(a, b) a/**/b\nJ(x, 1) J(x,)y a/**/b", "x1 xy ab\n", ""},
     {old, "#define P +\n#define F(a) [a]\n#define G F\nP+ G(3) P", "++ [3] +\n", ""},
     {old, "#define F(a) a(1)\n#define G(a) b(a)\nF(F) G(G(2))", "1(1) b(b(2))\n", ""},
