@@ -201,7 +201,8 @@ void check_strict_mode_options() {
   by_default(true, {option_trigraphs, option_check_concatenations, option_alternative_tokens});
   by_default(false, {option_extended_designators, option_extended_variadic_macros, option_dollar});
   if (!opt.cplusplus11_mode) by_default(false, {option_uliterals});
-  if (!opt.c99_mode) by_default(false, {option_variadic_macros, option_restrict});
+  if (!opt.c99_mode) by_default(false, {option_restrict});
+  if (!opt.c99_mode && !opt.cplusplus11_mode) by_default(false, {option_variadic_macros});
   if (!is_cplusplus()) {
     if (!opt.c99_mode) by_default(false, {option_designators, option_compound_literals});
     return;

@@ -284,7 +284,7 @@ const effect_row kEffects[] = {
                    opt.target_kind == 1 && opt.emit_kind == 1 && !strcmp(emit_kind_output_file(1), "k.ll"); }},
   {"--strict", [] { return !opt.gnu_c_mode && opt.named_address_spaces && opt.trigraphs; }},
   {"--strict --opencl=0", [] { return !opt.named_address_spaces; }},
-  {"--c++11 --strict", [] { return opt.lambdas && opt.auto_type && !opt.auto_storage && opt.decltype_enabled && !opt.enum_types_are_integral; }},
+  {"--c++11 --strict", [] { return opt.lambdas && opt.auto_type && !opt.auto_storage && opt.decltype_enabled && !opt.enum_types_are_integral && opt.variadic_macros; }},
   {"--microsoft --c++", [] { return opt.lambdas && !opt.old_for_init && !opt.gnu_cplusplus_mode; }},
 };
 
