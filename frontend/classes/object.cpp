@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "frontend/base/trace.h"
+#include "frontend/classes/constructor.h"
 #include "frontend/classes/object_space.h"
 #include "frontend/classes/virtual_function.h"
 #include "frontend/declarations/auto_type.h"
@@ -346,7 +347,7 @@ void check_elided_copy(const operand& value, il_type* type, bool is_explicit) {
   const il_dynamic_init* made = is_choice ? nullptr : from->dynamic_init;
   if (made && made->kind == dik_constructor && is_copy_constructor(made->constructor, class_type, nullptr, true, false))
     return;                                              // it was copied
-  symbol *chosen = nullptr, *takes_objects = nullptr, *explicit_one = nullptr;
+  symbol *chosen = nullptr, *takes_objects = nullptr;
   bool has_templates = false, is_ambiguous = false;      // S(const S &, int = 0) and S(const S &, char = 0)
   for (symbol* s : overloads_of(members_of(class_type).constructors)) {
     if (s->kind == sk_function_template) {
@@ -362,8 +363,9 @@ void check_elided_copy(const operand& value, il_type* type, bool is_explicit) {
       return skip_typerefs(c->routine->type)->routine_supplement->param_types->type;
     };
     const bool moves = is_rvalue_reference_type(first_type(s));
-    if (s->routine->is_explicit_ctor && !is_explicit) explicit_one = s;
-    else if (!moves && (qualifiers & (tq_const | tq_volatile)) != tq_const) takes_objects = s;
+    if (without_private(qualifiers) & tq_address_space) continue;        // S(const __global S &)
+    if (s->routine->is_explicit_ctor && !is_explicit) continue;
+    if (!moves && (qualifiers & (tq_const | tq_volatile)) != tq_const) takes_objects = s;
     else if (chosen && f_identical_types(first_type(s), first_type(chosen))) is_ambiguous = true;
     else if (!chosen || moves) chosen = s, is_ambiguous = false;
   }
@@ -373,9 +375,14 @@ void check_elided_copy(const operand& value, il_type* type, bool is_explicit) {
   const source_position& at = value.start_position;
   if (is_ambiguous) diag_in_expr_at(strict_error_or(sev_error), msg_ambiguous_copy_constructor, at, class_type);
   else if (chosen && chosen->routine->is_deleted) error_in_expr_at(msg_deleted_elided_copy, at, chosen);
-  else if (chosen) check_member_access(chosen, class_type, at, msg_inaccessible_elided_copy);
-  else if (takes_objects) diag_in_expr_at(strict_error_or(sev_error), msg_uncallable_elided_copy, at, takes_objects);
-  else if (explicit_one) diag_in_expr_at(strict_error_or(sev_error), msg_no_copy_constructor, at, type);
+  else if (!chosen && takes_objects)
+    diag_in_expr_at(strict_error_or(sev_error), msg_uncallable_elided_copy, at, takes_objects);
+  else if (!chosen) diag_in_expr_at(strict_error_or(sev_error), msg_no_copy_constructor, at, type);
+  if (!chosen || is_ambiguous || chosen->routine->is_deleted) return;
+  check_member_access(chosen, class_type, at, msg_inaccessible_elided_copy);
+  if (opt.microsoft_mode) return;
+  record_symbol_reference(su_reference, chosen, at, may_be_evaluated());         // it has to have a body all the same
+  need_implicit_body(chosen->routine);
 }
 
 // --- Variables ---

@@ -685,6 +685,8 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:421", "struct A { operator int(); operator long(); }; void f(A a) { switch (a) { } }"},
       {"1:694", "class A { A(const A &); public: A(int); }; A a = 1;"},
       {"1:695", "struct A { A(A &); A(int); }; A a = 1;"},
+      {"1:135", "template<class T> struct A { A(int); A(const A &a) { a.x; } }; A<int> a = 1;"},
+      {"1:333", "class A { A(const A &); public: A(); }; struct B { A a; }; B f(); B b = f();"},
       {"1:695", "struct A { A(A &); template <class T> A(T); }; A a = 1;"},
       {"1:1818", "struct A { A(int); A(const A &) = delete; }; A a = 1;", "--c++11"},
       {"1:1793", "struct A { A() = delete; }; A a;", "--c++11"},
