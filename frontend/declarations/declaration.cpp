@@ -545,7 +545,9 @@ class behind_type {
   behind_type(bool named, declaration_place place, token_cache& read) : named_(named), place_(place), read_(read) {}
 
   bool is_value() {                    // at the "("
-    if (next() == tok_rparen) return empty_is_value();
+    next();
+    if (was_value_once()) return true;
+    if (token_ == tok_rparen) return empty_is_value();
     // As a statement "S(T(x));" is a value: nothing there has a name.
     const declaration_place inner = place_ == dp_statement ? dp_condition : place_;
     if (begins_parameters(inner)) {
@@ -580,6 +582,17 @@ class behind_type {
     get_token();
     join_name();
     return token_ = lex.curr_token;
+  }
+
+  // "S()" was a value to cfront and to Microsoft's older compilers: "S x(S());" is an object. To cfront "S(x);" was one,
+  // too.
+  bool was_value_once() const {
+    constexpr uint32_t kFirstMicrosoftWithout = 1300;
+    if (token_ == tok_rparen && place_ != dp_statement)
+      return in_cfront_mode() || (opt.microsoft_bugs && opt.microsoft_version < kFirstMicrosoftWithout);
+    token_kind second;
+    return in_cfront_mode() && place_ == dp_statement && scopes.function_scope_index >= 0 && token_ == tok_identifier &&
+           next_two_tokens(tok_rparen, second) == tok_rparen && second != tok_lparen;
   }
 
   // "S()", at the ")".
