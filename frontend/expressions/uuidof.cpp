@@ -86,12 +86,9 @@ bool scan_named_class(il_type*& named, source_position& end) {
   }
   if (is_reference_type(type)) type = skip_typerefs(type)->pointed_type;
   named = is_null || is_error_type(type) ? nullptr : class_with_uuid(type);
-  if (!named && !is_null) {
-    if (!is_error_type(type)) error_in_expr_at(msg_uuidof_without_uuid, start);
-    return false;
-  }
-  trace_line("uuidof", 3, "uuid_str = %s", named ? guid_of(named) : "<null>");
-  return true;
+  if (!named && !is_null && !is_error_type(type)) error_in_expr_at(msg_uuidof_without_uuid, start);
+  trace_line("uuidof", 3, "uuid_str = %s", named ? guid_of(named) : is_null ? "" : "<null>");
+  return named || is_null;
 }
 
 } // namespace

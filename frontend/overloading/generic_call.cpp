@@ -80,6 +80,8 @@ bool fits_exactly(const operand& argument, il_type* param) {
   return f_types_are_compatible(source, target, cf_ignore_qualifiers);
 }
 
+bool is_as_wide(const operand& argument, il_type* param) { return width_of(argument.type) == width_of(param); }
+
 bool fits(const operand& argument, il_type* param) {
   user_conversion_info found;
   return find_conversion(argument, param, co_initialization, found) && !found.standard.is_tolerated;
@@ -100,6 +102,12 @@ class generic_call {
     }
     candidates_ = opencl_builtins.generic_instances[routine_->symbol->header];
     if (!check_count()) return nullptr;
+    if (kind_ == 475 || kind_ == 476) {          // the mask tells how wide the result is
+      const size_t mask = arguments_.size() - 1;
+      for (const size_t i : {size_t(0), mask})
+        if (!is_vector_type(arguments_[i]->type)) return report(msg_opencl_builtin_bad_arg, i);
+      keep(mask, is_as_wide);
+    }
     const family& rules = family_of(kind_);
     const size_t decisive = rules.decisive < 0 ? arguments_.size() - 1 : size_t(rules.decisive);
     if (trace.debug_level >= 4)

@@ -114,6 +114,9 @@ TEST_F(GenericBuiltins, RulesOfFamilies) {
       {"async_work_group_copy(gf4, gf4, 1, 0)", "2315"},
       {"select(f4, f4, f4)", "2301"},
       {"convert_int4(f)", "2300"},
+      {"shuffle(f, i4)", "2291"},
+      {"shuffle2(f4, f4, 1)", "2291"},
+      {"shuffle(f4, i4)", "expected type \"uint4\", actual type \"int4\""},
   };
   for (const auto& c : cases) EXPECT_NE(called(c.call).find(c.expected), std::string::npos) << c.call << called(c.call);
 }
