@@ -24,6 +24,7 @@
 #include "frontend/lexer/pragma.h"
 #include "frontend/lexer/token.h"
 #include "frontend/names/qualified_name.h"
+#include "frontend/opencl/builtin.h"
 #include "frontend/opencl/kernel_info.h"
 #include "frontend/opencl/kernel_rules.h"
 #include "frontend/scopes/lookup.h"
@@ -191,6 +192,14 @@ symbol* overloadable_builtin(const decl_parse_state& state, const locator& name)
   return same && is_builtin(same) && types_agree(same->routine, state.declared_type) ? same : nullptr;
 }
 
+// The built-in functions that a C program's own one hides; all, where operators call them.
+symbol* hidden_builtins(symbol* found) {
+  if (strcmp(found->header->name, "select")) return found;
+  locator name = null_locator;
+  name.header = found->header;
+  return opencl_builtins.hidden_select = file_scope_id_lookup(name);
+}
+
 earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, symbol* found, bool is_definition) {
   if (found->kind == sk_namespace_projection) return stand_beside(found, state, name);
   symbol* others = found;
@@ -207,6 +216,7 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
     if (symbol* builtin = has_body ? nullptr : overloadable_builtin(state, name)) return {builtin};
     if (!is_cplusplus() || has_body || !types_agree(found->routine, state.declared_type))
       warning_at(msg_builtin_function_hidden, name.position, found);
+    if (!is_cplusplus()) found = others = hidden_builtins(found);
     remove_from_overload_set(found, others);
     return {nullptr, false, found->is_overload_member ? others : nullptr, nullptr, true};
   }

@@ -592,7 +592,7 @@ static std::vector<symbol*> associated_functions(const operand& callee, const ar
 void make_builtin_call(const char* name, arg_operand_list& arguments, operand& result) {
   locator function = null_locator;
   find_symbol(name, uint32_t(strlen(name)), function.header);
-  symbol* set = file_scope_id_lookup(function);
+  symbol* set = opencl_builtins.hidden_select ? opencl_builtins.hidden_select : file_scope_id_lookup(function);
   il_type* type = set && set->kind == sk_overloaded_function ? select_callee(set, arguments, result) : nullptr;
   source_range range{result.start_position, result.end_position};
   if (set && set->kind == sk_routine) {

@@ -35,6 +35,7 @@ struct opencl_builtin_state {          // of a translation unit
   std::unordered_map<const symbol_header*, std::vector<const opencl_builtin_row*>> lazy_rows;
   // Without overloads: the functions that a name can mean which is declared for any arguments.
   std::unordered_map<const symbol_header*, std::vector<symbol*>> generic_instances;
+  symbol* hidden_select = nullptr;     // by a function of a C program; "?:" on vectors still calls it
 };
 extern thread_local opencl_builtin_state& opencl_builtins;
 
