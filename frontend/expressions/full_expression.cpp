@@ -17,6 +17,7 @@
 #include "frontend/il/display.h"
 #include "frontend/il/entity.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/il/il_state.h"
 #include "frontend/il/lifetime.h"
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
@@ -321,6 +322,7 @@ il_expr_node* scan_lasting_expression(il_type* type) {
   switch_to_file_scope_il_region(region);
   const il_scope* outer = std::exchange(exprs.without_locals_of, scopes.curr_function_il_scope);
   const bool was_in_lasting = std::exchange(exprs.in_lasting, true);
+  il_object_lifetime* const lifetime = std::exchange(il.curr_object_lifetime, il.header.primary_scope->object_lifetime);
   il_expr_node* result;
   {
     full_expr_context context(ek_normal);
@@ -330,6 +332,7 @@ il_expr_node* scan_lasting_expression(il_type* type) {
     prep_initializer_operand(op, type, msg_default_arg_incompatible_with_param);
     result = finish_full_expression(op);
   }
+  il.curr_object_lifetime = lifetime;
   exprs.without_locals_of = outer;
   exprs.in_lasting = was_in_lasting;
   switch_to_il_region(region);

@@ -344,8 +344,8 @@ class name_reader {
     } else if (is_type_name_kind(s->kind) && is_class_type(s->type)) {
       name_.is_class_qualified = true;
       name_.qualifier_class = skip_typerefs(s->type);
-      is_incomplete_type(name_.qualifier_class);         // an instance gets its members
-      has_no_members_ = !name_.qualifier_class->class_supplement->class_scope && follows_colons(tok_star);
+      has_no_members_ = name_.qualifier_class->is_incomplete && follows_colons(tok_star);
+      if (!has_no_members_) is_incomplete_type(name_.qualifier_class);     // an instance gets its members
       name_.is_error = !name_.qualifier_class->class_supplement->class_scope && !has_no_members_;
       if (name_.is_error && !is_failed_instance(name_.qualifier_class))
         error_here(msg_incomplete_type_not_allowed, name_.qualifier_class);

@@ -1,8 +1,8 @@
 // Pointers to members as arguments of templates, in tables and in objects, thrown, converted and called for objects of
 // derived classes.
-// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -Wf,--exceptions -x vuz++ -O$l" %s i32[38]:0; done | \
+// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0 -Wf,--exceptions -x vuz++ -O$l" %s i32[39]:0; done | \
 // RUN:   FileCheck %s
-// CHECK-COUNT-2: i32[]:4,13,-1,10,19,-8,78,4,10,5,5,5,3,17,1,1,12,1,3,19,1,5,1,3,3,1,1,1,1,1,16,4,-3,-6,14,4,7,12
+// CHECK-COUNT-2: i32[]:4,13,-1,10,19,-8,78,4,10,5,5,5,3,17,1,1,12,1,3,19,1,5,1,3,3,1,1,1,1,1,16,4,-3,-6,14,4,7,12,8
 extern "C" void _main();
 struct A { int a; virtual int f(int x) { return x + a; } int g(int x) const { return x * a;
   } static int s(int x) { return x - 1; } int h[3]; A(int i) : a(i) { h[0] = i; h[1] = i + 1; h[2] = i + 2;
@@ -14,6 +14,7 @@ struct C : B { C() : B(5) {} int f(int x) { return -x; } int g(int x) const { re
 typedef int (A::*AF)(int); typedef int (A::*AG)(int) const; typedef int (B::*BF)(int);
 template <class T, int T::*M> int get(T &t) { return t.*M; }
 template <class T, int (T::*F)(int)> int call(T &t, int x) { return (t.*F)(x); }
+template <class T> struct Late { struct X; typedef int X::*M; struct Base { int b; }; struct X : Base { int x; }; };
 static AF table[] = {&A::f, 0, &A::f};
 static int A::*members[] = {&A::a, 0};
 struct Holder { AF f; int A::*m; int (*s)(int); Holder() : f(&A::f), m(&A::a), s(&A::s) {} };
@@ -41,4 +42,5 @@ extern "C" void test(int *out) {
   // The function that such a call would reach, as GNU's dialect gives it.
   typedef int (*Plain)(const A *, int); pa = &a;
   *out++ = reinterpret_cast<Plain>(a.*f)(&a, 4); *out++ = ((Plain)(pa->*g))(&a, 4);
+  Late<int>::X late; late.x = 8; Late<int>::M last = &Late<int>::X::x; *out++ = late.*last;
 }
