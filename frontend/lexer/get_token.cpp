@@ -119,6 +119,8 @@ token_kind reject(const pp_token& t) {
   if (problem != msg_missing_closing_quote) return tok_error;
   scan.cursor = t.from_macro ? t.end + strlen(t.end) : scan.line_end;
   set_error_constant(&lex.curr_token_constant);
+  lex.curr_token_constant.string_text = "";                // many take the text without asking for more
+  lex.curr_token_constant.string_length = 1;
   return t.end[-1] == '"' ? tok_string_literal : tok_char_constant;
 }
 
