@@ -64,10 +64,11 @@ symbol* qualified_friend(const decl_parse_state& state, const locator& name, boo
 int32_t scope_of_friend(const locator& name) {
   int32_t depth = scopes.decl_scope_index;
   while (scopes.stack[depth].kind == sck_class || scopes.stack[depth].kind == sck_class_reactivation) --depth;
-  const symbol* known = visible_symbol(name.header);
-  const bool is_in_block = depth > scopes.namespace_scope_index && known && is_function_kind(known->kind) &&
-                           known->scope_number == scopes.stack[depth].number;
-  return is_in_block ? depth : scopes.namespace_scope_index;
+  const symbol* known = depth > scopes.namespace_scope_index ? visible_symbol(name.header) : nullptr;
+  if (!known || known->scope_number != scopes.stack[depth].number) return scopes.namespace_scope_index;
+  if (is_function_kind(known->kind)) return depth;
+  error_at(msg_decl_incompatible_with_previous_use, name.position, known);
+  return scopes.namespace_scope_index;
 }
 
 symbol* friend_of_namespace(decl_parse_state& state, locator& name) {

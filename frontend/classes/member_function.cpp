@@ -35,6 +35,7 @@
 #include "frontend/templates/default_argument.h"
 #include "frontend/templates/definition_check.h"
 #include "frontend/templates/explicit_specialization.h"
+#include "frontend/templates/function_template.h"
 #include "frontend/templates/outside_member.h"
 #include "frontend/templates/pending.h"
 #include "frontend/types/qualifiers.h"
@@ -527,6 +528,8 @@ static symbol* function_to_define(const decl_parse_state& state, const locator& 
     else error_at(msg_inherited_member_not_allowed, at);
     return nullptr;
   }
+  if (symbol* instance = s || is_definition ? nullptr : function_instance_in_set(name.symbol, state.declared_type))
+    return error_at(msg_old_specialization_not_allowed, at, instance), nullptr;
   if (!s || !returns_same_type(routine, state.declared_type)) {
     const bool is_set = declared->kind == sk_overloaded_function;
     const message_id m = is_set ? msg_no_match_for_type_of_overloaded_function : msg_not_compatible_with_previous_decl;
@@ -594,6 +597,7 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
   record_decl_positions(routine, state.positions);
   state.is_definition = true;
   attach_decl_attributes(state);
+  if (!is_instance) apply_routine_dll_interface(*routine, state, name, true);
   apply_lint_pragmas(s);
   process_curr_construct_pragmas(routine, iek_routine, nullptr);
   if (!has_object_copies(routine)) {

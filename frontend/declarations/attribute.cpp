@@ -10,6 +10,7 @@
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/report.h"
+#include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
 #include "frontend/declarations/type_name.h"
 #include "frontend/expressions/full_expression.h"
@@ -648,6 +649,15 @@ const il_attribute* find_attribute(const il_attribute* list, const char* name, a
 }
 
 il_attribute* take_type_attributes(il_attribute*& list) { return take_attributes(list, changes_type); }
+
+void apply_type_name_attributes(decl_parse_state& state) {
+  append_attributes(state.trailing_attributes, state.leading_attributes);
+  il_attribute* own =
+      take_attributes(state.trailing_attributes, [](const il_attribute* a) { return a->family == afm_gnu; });
+  if (is_error_type(state.declared_type)) return;
+  apply_type_attributes(state.declared_type, own);
+  check_unattached_attributes(state.trailing_attributes);
+}
 
 il_attribute* copy_parameter_attributes(const il_param_type* param) {
   il_attribute* copy = copy_attribute_list(param->attributes);

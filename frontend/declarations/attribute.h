@@ -38,6 +38,7 @@ il_attribute* copy_parameter_attributes(const il_param_type* param);   // those 
 void apply_attributes(il_attribute* list, void* entity, il_entry_kind kind);
 void check_attributes(const il_attribute* list, il_entry_kind kind);   // of what keeps none: do they belong there?
 void apply_type_attributes(il_type*& type, il_attribute* list);
+void apply_type_name_attributes(decl_parse_state& state);  // GNU's; others have no place there
 void apply_declarator_type_attributes(decl_parse_state& state);        // that stand behind the declarator
 void split_specifier_attributes(decl_parse_state& state); // the declaration's from the type's, which are applied
 

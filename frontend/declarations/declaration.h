@@ -52,8 +52,6 @@ void declare_typedef(decl_parse_state& state, locator& name);
 bool scan_overloaded_names();
 bool scan_alias_declaration();  // behind "using": P = int *. False: it's another declaration
 void declare_variable(decl_parse_state& state, locator& name);
-// Of a variable that is defined. is_tentative: its type can still be completed.
-void check_completeness(decl_parse_state& state, const locator& name, bool is_tentative);
 
 // Makes the entity, or finds the one that is declared again; state.symbol is its symbol.
 void decl_routine(decl_parse_state& state, locator& name, const declarator_params* definition);

@@ -220,7 +220,7 @@ void reconcile_storage_class(storage_class& earlier, storage_class& declared, li
                              const source_position& position) {
   if ((linkage == lk_internal) != (earlier == sc_static)) {
     diag_at(strict_error_or(sev_remark), msg_linkage_conflict, position);
-    bool is_static = earlier == sc_unspecified && declared == sc_unspecified;
+    const bool is_static = earlier != sc_unspecified && declared != sc_unspecified;       // extern int i; static int i;
     linkage = is_static ? lk_internal : lk_c;
     earlier = declared = is_static ? sc_static : sc_unspecified;
   } else if (declared == sc_unspecified) {

@@ -75,7 +75,8 @@ void check_main_declaration(decl_parse_state& state, const locator& name) {
   if (count->kind != tk_integer || count->integer_kind != ik_int)
     remark_at(msg_main_first_param_not_int, first->position, first->type);
   const il_param_type* second = first->next;
-  if (!second || second->next) return remark_at(msg_main_wrong_num_params, name.position);
+  if (!second || second->next) remark_at(msg_main_wrong_num_params, name.position);
+  if (!second) return;
   const il_type* pointee = is_pointer_type(second->type) ? skip_typerefs(second->type)->pointed_type : nullptr;
   const il_type* letter =
       pointee && is_pointer_type(pointee) ? skip_typerefs(skip_typerefs(pointee)->pointed_type) : nullptr;
@@ -160,6 +161,7 @@ bool follows_gnu_inlining(const decl_parse_state& state) {
 
 bool is_definition_for_inlining(const decl_parse_state& state, storage_class written) {
   if (!state.is_inline || scopes.function_scope_index >= 0) return false;
+  if (is_cplusplus() && gnu_inline_attribute(state)) return true;
   if (follows_gnu_inlining(state)) return written == sc_extern;
   return opt.c99_inlining && written == sc_unspecified;
 }
@@ -171,13 +173,12 @@ void drop_body(il_routine* routine) {
 }
 
 // extern inline int f(void) { ... }    int f(void) { ... }      the second one is f, by GNU's old rules
-bool gives_way(il_routine* routine, const decl_parse_state& state) {
-  const bool has_old_rules = opt.gnu89_inlining || find_attribute(routine->attributes, "gnu_inline");
-  if (is_cplusplus() || !has_old_rules || !routine->is_def_for_inlining_only ||
-      is_definition_for_inlining(state, state.effective_storage_class))
-    return false;
-  drop_body(routine);
-  return true;
+bool gives_way(const il_routine* routine, const decl_parse_state& state) {
+  const bool has_old_rules = opt.gnu89_inlining || (opt.gnu_c_mode && opt.opencl_level) ||
+                             find_attribute(routine->attributes, "gnu_inline");
+  const bool is_other = is_cplusplus() ? !state.is_inline
+                                       : !is_definition_for_inlining(state, state.effective_storage_class);
+  return has_old_rules && routine->is_def_for_inlining_only && is_other;
 }
 
 // float __attribute__((overloadable)) length(float4);    Only built-in functions have the attribute, and all stay.
@@ -237,11 +238,12 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
   }
   const bool has_body = routine->is_defined || templates.member_bodies.count(routine);      // of an instance's friend
   constexpr uint32_t kLastThatReplaces = 1200;
-  if (is_definition && routine->is_defined && is_cplusplus() && opt.microsoft_bugs &&
-      opt.microsoft_version == kLastThatReplaces && !state.is_friend) {
+  const bool is_replaced = is_cplusplus() && opt.microsoft_bugs && opt.microsoft_version == kLastThatReplaces &&
+                           !state.is_friend;
+  if (is_definition && routine->is_defined && (is_replaced || gives_way(routine, state))) {
     warning_at(msg_already_defined, name.position, found);
     drop_body(routine);
-  } else if (is_definition && has_body && !gives_way(routine, state)) {
+  } else if (is_definition && has_body) {
     error_at(msg_already_defined, name.position, found);
     found->is_referenced = true;
     name = error_locator();
@@ -254,6 +256,7 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
       f_types_are_compatible(before->return_type, now->return_type, cf_accept_error | cf_ignore_qualifiers);
   if (loses_prototype) {
     warning_at(msg_prototype_lost, name.position, found);
+    if (!is_definition) routine->type = state.declared_type;
     return {found, false};
   }
   // Microsoft's C takes long f(int) for int f(int).

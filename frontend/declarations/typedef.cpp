@@ -13,6 +13,7 @@
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/make_type.h"
+#include "frontend/il/source_file.h"
 #include "frontend/lexer/pragma.h"
 #include "frontend/names/qualified_name.h"
 #include "frontend/scopes/lookup.h"
@@ -30,6 +31,19 @@
 
 namespace fe {
 namespace {
+
+// What an earlier declaration in this scope says of the name without a conflict: in GNU C, a system header's typedef of an
+// enumeration where this one has its integer type, or the other way round; in a class, what "using B::T;" brings.
+bool gives_way(const symbol* earlier, const il_type* type) {
+  const scope_stack_entry& scope = scopes.stack[scopes.decl_scope_index];
+  if (!earlier || earlier->scope_number != scope.number) return false;
+  if (earlier->kind == sk_projection)
+    return earlier->is_using_decl && scope.kind == sck_class && (opt.microsoft_mode || opt.gnu_cplusplus_mode);
+  if (earlier->kind != sk_type || !opt.gnu_c_mode || !seq_is_in_system_header(earlier->position.seq)) return false;
+  const il_type *known = skip_typerefs(earlier->type), *now = skip_typerefs(type);
+  return known->kind == tk_integer && now->kind == tk_integer && known->integer_kind == now->integer_kind &&
+         known->is_enum != now->is_enum;
+}
 
 // The same typedef again: fine, if remarkable.
 bool is_repeated(symbol*& earlier, const locator& name, il_type* type) {
@@ -72,6 +86,7 @@ void check_size_t(const locator& name, const il_type* type) {
 
 // `typedef struct { ... } S;`: in C++ the class is called S from here on.
 static void name_unnamed_type(il_type* type, const locator& name) {
+  if (opt.gnu_cplusplus_mode) type = skip_typerefs(type);  // typedef const struct { ... } S;
   if (!is_cplusplus() || name.is_error || !type->prints_as_unnamed ||
       !(is_class_kind(type->kind) || type->kind == tk_integer))
     return;
@@ -102,14 +117,15 @@ void declare_typedef(decl_parse_state& state, locator& name) {
                     : scope.kind == sck_namespace_extension ? find_namespace_member(scope.assoc_namespace, name.header,
                                                                                     lookup_state(lo_invisible))
                                                             : visible_symbol(name.header);
-  if (is_repeated(earlier, name, state.declared_type)) {
+  const bool is_replaced = gives_way(earlier, state.declared_type);
+  if (!is_replaced && is_repeated(earlier, name, state.declared_type)) {
     state.symbol = earlier;
     record_symbol_declaration(su_declaration, earlier, name.position);
   } else {
     il_type* type = alloc_type(tk_typeref);
     type->referenced_type = state.declared_type;
     if (state.defines_type) name_unnamed_type(state.declared_type, name);  // not `typedef T type;` in a template
-    state.symbol = enter_typedef_symbol(type, name, scopes.decl_scope_index);
+    state.symbol = enter_typedef_symbol(type, name, scopes.decl_scope_index, is_replaced);
     link_entity_to_symbol(type, state.symbol);
     note_class_member(state.symbol);
     state.is_new_entity = true;

@@ -45,13 +45,14 @@ bool can_be_tentative(const decl_parse_state& state) {
   if (!is_cplusplus()) return true;
   const il_type* type = skip_typerefs(state.declared_type);
   return opt.microsoft_mode && state.effective_storage_class == sc_unspecified && type->kind == tk_array &&
-         is_incomplete_type(type) && !(type_qualifiers(state.declared_type, true) & tq_const);
+         is_incomplete_type(type) && !(type_qualifiers(state.declared_type, false) & tq_const);
 }
 
 // The storage class as the context completes or refuses it.
 void settle_storage_class(decl_parse_state& state, locator& name) {
   storage_class& storage = state.effective_storage_class;
-  const bool is_global_register = storage == sc_register && is_gnu_mode() && state.asm_name;
+  const bool is_global_register =
+      storage == sc_register && is_gnu_mode() && state.asm_name && !name.is_class_qualified;
   if (in_file_scope() && (storage == sc_auto || storage == sc_register) && !is_global_register) {
     error_at(msg_bad_file_scope_storage_class, state.storage_class_position);
     storage = sc_unspecified;
@@ -172,6 +173,10 @@ il_variable* find_earlier_variable(decl_parse_state& state, locator& name, const
 
 void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   traced t(3, "decl_variable");
+  if (name.has_template_args && !name.is_error) {          // int f<char>;
+    error_at(msg_explicit_template_args_not_allowed, name.position);
+    name = error_locator();
+  }
   il_type* moved_object = settle_memory(state, name);
   storage_class& storage = state.effective_storage_class;
   redeclaration place = find_redeclaration(name, storage, nullptr, is_definition);
@@ -254,8 +259,7 @@ bool takes_braces(il_type* type) {
          (is_array_type(type) || is_class_type(type));
 }
 
-} // namespace
-
+// Of a variable that is defined. is_tentative: its type can still be completed.
 void check_completeness(decl_parse_state& state, const locator& name, bool is_tentative) {
   il_variable* variable = state.symbol->variable;
   if (name.is_error || is_error_type(variable->type)) return;
@@ -268,6 +272,8 @@ void check_completeness(decl_parse_state& state, const locator& name, bool is_te
   if (!is_unknown(variable->type)) error_at(msg_incomplete_type_not_allowed, name.position);
   variable->type = state.declared_type = error_type();
 }
+
+} // namespace
 
 // `int i(t...)`, at the ")", and t has no elements: a 0 takes their place.
 static void put_zero(const il_type* type) {
@@ -293,12 +299,12 @@ static void ignore_attributes_after_initializer() {
 
 // variable-rest: ('=' initializer | '(' initializer ')' ignored-attributes? | braces)?
 void declare_variable(decl_parse_state& state, locator& name) {
-  if (name.is_class_qualified && !name.is_error) return define_static_data_member(state, name);
   if (is_void_type(state.declared_type) && own_qualifiers(state.declared_type) & ~(tq_near | tq_far))
     warning_at(msg_useless_type_qualifiers, state.specifiers_start);
   check_inline_and_implicit_int(state, name);
   settle_storage_class(state, name);
 
+  const bool is_member = name.is_class_qualified && !name.is_error;
   const bool in_parentheses = is_cplusplus() && lex.curr_token == tok_lparen;
   const bool in_braces = lex.curr_token == tok_lbrace && takes_braces(state.declared_type);
   if (in_braces && !opt.cplusplus11_mode) warning_here(msg_list_initializer_nonstandard_in_current_mode);
@@ -306,8 +312,8 @@ void declare_variable(decl_parse_state& state, locator& name) {
   if (opt.microsoft_mode && !has_initializer && state.written_storage_class == sc_unspecified &&
       is_declared_dllimport(state))
     state.effective_storage_class = sc_extern;
-  bool is_extern = state.effective_storage_class == sc_extern;
-  bool is_tentative = in_file && !has_initializer && !is_extern && can_be_tentative(state);
+  bool is_extern = state.effective_storage_class == sc_extern && !is_member;
+  bool is_tentative = in_file && !has_initializer && !is_extern && !is_member && can_be_tentative(state);
   bool is_definition = has_initializer ? in_file || !is_extern : !is_extern;
   if (is_definition && !is_tentative) state.is_definition = true;
   bool is_block_extern = has_initializer && is_extern && !in_file;
@@ -317,7 +323,11 @@ void declare_variable(decl_parse_state& state, locator& name) {
     error_at(msg_auto_type_requires_initializer, name.position);
     state.declared_type = error_type();
   }
-  decl_variable(state, name, is_definition);
+  if (is_member) {
+    if (!define_static_data_member(state, name, has_initializer)) return;
+  } else {
+    decl_variable(state, name, is_definition);
+  }
   add_entity_to_decl_statement(state.symbol);
   symbol* s = state.symbol;
   if (is_cplusplus() && is_definition && !is_incomplete_type(state.declared_type) &&
@@ -354,7 +364,10 @@ void declare_variable(decl_parse_state& state, locator& name) {
   } else {
     note_variable_set(s);
   }
-  if (has_initializer) record_value_range(s->variable, {initializer_start, lex.last_token_end_position});
+  il_decl_position_supplement positions = state.positions;
+  if (has_initializer) positions.value = {initializer_start, lex.last_token_end_position};
+  if (is_member) record_decl_positions(s->variable, positions);
+  else if (has_initializer) record_value_range(s->variable, positions.value);
   pop_reopened_scopes(depth);
   if (is_definition || (is_cplusplus() && is_void_type(state.declared_type)))
     check_completeness(state, name, is_tentative);

@@ -326,7 +326,11 @@ void declare_called_function(operand& callee) {
   decl_parse_state state{};
   state.declared_type = make_routine_type(integer_type(ik_int));
   state.declared_type->routine_supplement->is_prototyped = false;
+  constexpr uint32_t kFirstWithExitInBlock = 30400;
+  const bool in_file = opt.gnu_c_mode && opt.gnu_version < kFirstWithExitInBlock && !strcmp(name.header->name, "exit");
+  const int32_t here = std::exchange(scopes.decl_scope_index, in_file ? 0 : scopes.decl_scope_index);
   decl_routine(state, name, nullptr);
+  scopes.decl_scope_index = here;
   make_routine_operand(state.symbol, {callee.start_position, callee.end_position},
                        reference_symbol_in_expr(state.symbol, name.position), callee);
 }

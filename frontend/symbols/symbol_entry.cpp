@@ -324,13 +324,14 @@ symbol* enter_named_address_space(const char* text, uint8_t code) {
   return s;
 }
 
-symbol* enter_typedef_symbol(il_type* type, locator& name, int32_t depth) {
+symbol* enter_typedef_symbol(il_type* type, locator& name, int32_t depth, bool quiet) {
   traced t(4, "enter_typedef_symbol");
   if (depth >= 0 && scopes.stack[depth].kind == sck_function_prototype && !name.is_error && type->kind != tk_error)
     warning_at(msg_decl_in_prototype_scope, name.position);
   symbol* s = make_symbol_from_locator(sk_type, name);
   s->type = type;
-  link_symbol_into_scope(s, depth, false);
+  link_symbol_into_scope(s, depth, quiet);
+  if (depth > 0) number_local_entity(s);
   return s;
 }
 

@@ -23,7 +23,7 @@ void reenter_symbol_list(symbol* first);                 // into the top scope, 
 
 symbol* enter_keyword(const char* text, token_kind token);
 symbol* enter_named_address_space(const char* text, uint8_t code);
-symbol* enter_typedef_symbol(il_type* type, locator& name, int32_t depth);
+symbol* enter_typedef_symbol(il_type* type, locator& name, int32_t depth, bool quiet = false);
 symbol* make_undefined_symbol(locator& name);            // stands for an undeclared name, so that it's reported once
 
 // What block-scope extern declarations declared stays known to later ones of the same name.

@@ -1511,7 +1511,7 @@ TEST(CPlusPlus, LibrariesAndInterfaces) {
           namespace N { void o(); } OUT void N::o() { }
           struct OUT S { void p(); }; enum OUT E { q };
           OUT void S::p() { } void r() { int i = (OUT int)1; })",
-       "5:907 6:1394 7:1400w 8:1392 9:1393w 10:1395 11:1449w 12:732w 13:1656w 14:1726w 15:1838w"},
+       "5:907 6:1394 7:1400w 8:1392 9:1393w 10:1395 11:1449w 12:732w 13:1656w 14:1726w 15:1869w"},
       {R"(__interface I { void f(); }; __interface J : I { int g(int); }; 
           struct S : J { void f() { } int g(int) { return 1; } } s; I i;
           struct T : J { void f() { } } t;
