@@ -67,9 +67,9 @@ bool parameters_match(const il_type* a, const il_type* b) {
 }
 
 calling_convention usual_convention(const il_type* routine_type) {
-  return opt.microsoft_mode && routine_type->routine_supplement->this_class
-             ? cc_thiscall
-             : calling_convention(opt.default_calling_convention);
+  const il_routine_type_supplement& own = *routine_type->routine_supplement;
+  if (opt.microsoft_mode && own.has_ellipsis) return cc_cdecl;           // the caller alone knows its arguments
+  return opt.microsoft_mode && own.this_class ? cc_thiscall : calling_convention(opt.default_calling_convention);
 }
 
 calling_convention effective_convention(const il_type* routine_type) {

@@ -1434,7 +1434,9 @@ TEST(CPlusPlus, WhatDeclarationsPromise) {
       // Every program has these; its own operator delete needn't promise that.
       {"void (*p)(void *) throw() = &operator delete, (*q)(void *) throw() = &operator delete[]; void operator delete(void *) { }", "",
        {"--opencl=0", "--c++", "--no_g++", "--exceptions"}},
-      {"void *(__cdecl *p)(size_t) = &operator new, *(__cdecl *q)(size_t) = _alloca;", "",
+      {"void *(__cdecl *p)(size_t) = &operator new, *(__cdecl *q)(size_t) = _alloca;\n"
+       "struct S { int f(int, ...); }; int g(int, ...), (S::*r)(int, ...) = &S::f, (__cdecl *s)(int, ...) = g;\n"
+       "int h(int), (__cdecl *t)(int) = h;", "3:146",
        {"--opencl=0", "--c++", "--microsoft", "--default_calling_convention=__stdcall"}},
       // What one function promises isn't part of the type that a template is made for.
       {"template <class T> void f(T &, T *); void g() throw(); void h(); void i() { f(g, h); f(h, g); }", "",
