@@ -237,6 +237,8 @@ TEST(ClassRules, Refused) {
           "2:42 2:42 3:42 4:42 4:42", {"--c++"}},
          {"struct S { global S *next; bool f() const { return next == this || next - this < 3; } };\n"
           "bool f(global S *s) { return s->f(); }", "", {"--c++"}},
+         {"struct S { int i; S() local : i(1) { } S() { } }; struct T { int i; S t; };\n"
+          "kernel void k() { local S s; }\nkernel void l() { local T t; }", "2:147 2:180w 3:147 3:180w", {"--c++"}},
          {"class S { S(const global S &); public: S(); S(const S &); }; S f(); void g() { S s = f(); }\n"
           "class T { public: T(); T(const T &); private: T(const global T &); }; T h(); void k() { T t = h(); }", "", {"--c++"}},
          {"void f(global int *g, int *p, int n, const global int *c) { const int *r = n ? p : c;\ng = n ? g : p;\n"
