@@ -102,8 +102,10 @@ il_type* type_of_initializer(il_type* type, arg_operand_list& arguments, const s
 
 // written-initializer: compound-literal | call-arguments
 source_position scan_written_initializer(il_type* type, arg_operand_list& arguments) {
-  const bool has_members = lex.curr_token == tok_lbrace && next_token() != tok_rbrace && is_class_type(type) &&
-                           !skip_typerefs(type)->symbol->class_supplement->is_no_aggregate;
+  const bool may_have_members =
+      is_beyond_judgement(type) ||
+      (is_class_type(type) && !skip_typerefs(type)->symbol->class_supplement->is_no_aggregate);
+  const bool has_members = lex.curr_token == tok_lbrace && next_token() != tok_rbrace && may_have_members;
   if (!has_members) return scan_call_arguments(arguments);
   operand object;
   scan_compound_literal(rvalue_type_of(type), lex.curr_token_position, object);

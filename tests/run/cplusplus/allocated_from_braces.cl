@@ -1,6 +1,7 @@
-// C++11: new T{...} gives values to the members of an aggregate, arguments to a constructor, and zero to what isn't named.
-// RUN: for l in 0 3; do %run -k test -o "-w -x vuz++ -O$l -Wf,--opencl=0,--c++11" %s i32[9]:9; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:3456,10,0,15,78,9,0,37,2001
+// C++11: new T{...} gives values to the members of an aggregate, arguments to a constructor, and zero to the rest.
+// RUN: for o in O0 O3 Wf,--no_defer_parse_function_templates; do \
+// RUN:   %run -k test -o "-w -x vuz++ -Wf,--opencl=0,--c++11 -$o" %s i32[10]:9; done | FileCheck %s
+// CHECK-COUNT-3: i32[]:3456,10,0,15,78,9,0,37,2001,42
 typedef __typeof__(sizeof 0) size_t;
 static char memory[256];
 void *operator new(size_t n) {
@@ -12,6 +13,7 @@ struct Built { int x, y; Built(int x, int y = 5) : x(x), y(y) {} Built() : x(7),
 struct Copied { int n; Copied(int n) : n(n) {} Copied(const Copied &c) : n(c.n + 100) {} ~Copied() {} };
 struct Holder { int a; Copied c; };
 template <class T> T *make(int i) { return new T{i, 7}; }
+template <class T> T *make_with_parts(int i) { return new T{i, 1, {2}}; }
 
 extern "C" void test(int *out) {
   Plain *p = new Plain{3, 4, {5, 6}};
@@ -28,4 +30,6 @@ extern "C" void test(int *out) {
   out[7] = make<Plain>(3)->a * 10 + make<Built>(3)->y;
   Holder *h = new Holder{2, Copied(1)};
   out[8] = h->a * 1000 + h->c.n;
+  p = make_with_parts<Plain>(4);
+  out[9] = p->a * 10 + p->c[0];
 }
