@@ -664,13 +664,20 @@ class declarator_scanner {
       bool is_void_list = !scan_parameter(number, link, params);
       --stop_count(tok_comma);
       if (is_void_list) return;
-      if (lex.curr_token == tok_ellipsis && !is_cplusplus()) error_here(msg_exp_comma);
+      if ((lex.curr_token == tok_ellipsis && !is_cplusplus()) || template_id_follows()) error_here(msg_exp_comma);
       else if (!match_token(tok_comma) && lex.curr_token != tok_ellipsis) return;
       if (match_token(tok_ellipsis)) {
         type->routine_supplement->has_ellipsis = true;
         return;
       }
     }
+  }
+
+  // "f(int A<int>)" lacks a comma: A<int> names no parameter.
+  static bool template_id_follows() {
+    if (!is_cplusplus() || lex.curr_token != tok_identifier) return false;
+    join_name();
+    return lex.curr_token_locator.has_template_args;
   }
 
   // parameter: ms-attributes? specifiers declarator? default-argument
@@ -708,7 +715,7 @@ class declarator_scanner {
     name.position = error_position = lex.curr_token_position;
     const bool is_pack = lex.curr_token == tok_ellipsis &&
                          opt.variadic_templates && (in_pattern() || next_token() == tok_identifier);
-    if (!parameter.stopped_after_definition && (is_pack || token_begins_declarator(true)))
+    if (!parameter.stopped_after_definition && !template_id_follows() && (is_pack || token_begins_declarator(true)))
       declarator(dlo_name | dlo_abstract | dlo_parameter, parameter, &name, nullptr);
     else check_half_type(parameter.specifier_type, start);
     refuse_unknown_auto(parameter);
