@@ -76,6 +76,7 @@ struct decl_parse_state {
   il_type* specifier_type;             // from the specifiers and qualifiers
   il_type* deduced_type;               // what "auto" turned out to be
   il_type* declared_type;              // as the declarator makes it
+  il_type* earlier_type;               // extern int i; auto i = 1; the initializer's type has to agree. Else null
 
   il_attribute* leading_attributes;    // before the specifiers; afterwards the declaration's own
   il_attribute* specifier_attributes;  // among the specifiers; afterwards the type's own

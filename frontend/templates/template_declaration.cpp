@@ -103,14 +103,18 @@ bool heads_class(const cached_token* t) {
   return true;
 }
 
-// All braces behind it belong to the value: "int A<T>::x[] = {1, 2};", "int A<T>::n = []() { return 1; }();"
-bool has_initial_value(const cached_token* t) {
+// All braces behind it belong to the value: "int A<T>::x[] = {1, 2};", "int A<T>::n = []() { return 1; }();", and
+// "int A<T>::x[2] {1, 2};".
+bool has_initial_value(const cached_token* first) {
   int brackets = 0;
-  for (token_kind before = tok_semicolon; t; before = t->kind, t = t->next) {
+  bool has_parameters = false;
+  token_kind before = tok_semicolon;
+  for (const cached_token* t = first; t; before = t->kind, t = t->next) {
     brackets += opens_bracket(t->kind) - closes_bracket(t->kind);
+    has_parameters |= t->kind == tok_lparen;
     if (t->kind == tok_assign && !brackets && before != tok_operator) return true;
   }
-  return false;
+  return before == tok_rbracket && !has_parameters && !heads_class(first);
 }
 
 // cached-declaration: token* (block ('catch' token* block)* token*)? ';'?

@@ -647,6 +647,11 @@ TEST(RareMessages, Declarations) {
       {"1:250w", "inline __attribute__((gnu_inline)) int f() { return 1; } int f() { return 2; }"},
       {"", "struct B { typedef int T; }; struct A : B { using B::T; typedef float *T; }; float x; A::T p = &x;"},
       {"1:1869", "int i = sizeof([[align(8)]] int);", {"--c++11"}},
+      {"2:150 3:150", "extern int a, b; struct A { static const int c, d; }; auto a = 1; const auto A::c = 1;\nauto b = 1.0;\n"
+                      "auto A::d = 1;", {"--c++11"}},
+      {"2:148", "template<class T> struct A { static T a[2], b[2]; T (&f())[2]; }; template<class T> T A<T>::a[2] { 1, 2 };\n"
+                "template<class T> T A<T>::b[2] { 1, 2, 3 }; template<class T> T (&A<T>::f())[2] { return a; }\n"
+                "int i = A<int>().f()[1] + A<int>::b[0];", {"--c++11"}},
       {"1:20 2:20 3:20", "Unknown &f();\nstatic Other &g;\nstruct A { Third operator+(int); };"},
       {"2:84 3:84 4:84", "int x; struct A { typedef int T; };\nunsigned decltype(x) a;\nint decltype(x) b;\nunsigned typename A::T c;",
        {"--c++11"}},
