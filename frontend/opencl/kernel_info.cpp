@@ -2,6 +2,7 @@
 
 #include "frontend/base/settings.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/entity_query.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/type_test.h"
 
@@ -19,9 +20,20 @@ void set_sizes(uint64_t (&sizes)[3], uint64_t x, uint64_t y, uint64_t z) { sizes
 // On hosts, functions of OpenCL 2.0 exchange values through the first bytes of the group's memory.
 static bool sharesGroupSlot() { return opt.cpu_target && !opt.emit_spir && opt.opencl_level >= opencl_2_0; }
 
+// With other functions of the program. The built-in ones have names of their own.
+static bool shares_its_name(const symbol* kernel) {
+  if (!kernel->is_overload_member) return false;
+  for (const symbol* set = kernel->header->symbols; set; set = set->next_homonym) {
+    if (set->kind != sk_overloaded_function || set->scope_number != kernel->scope_number) continue;
+    for (const symbol* s : overloads_of(set))
+      if (s != kernel && !(s->kind == sk_routine && s->routine && is_builtin_routine(s->routine))) return true;
+  }
+  return false;
+}
+
 void give_kernel_its_name(il_routine* kernel, const symbol* s) {
   if (!is_cplusplus() || kernel->linkage == lk_c || kernel->has_external_name) return;
-  if (opt.mangle_minimum && !s->is_overload_member && !kernelInfos.kernelNames.count(kernel->name)) {
+  if (opt.mangle_minimum && !shares_its_name(s) && !kernelInfos.kernelNames.count(kernel->name)) {
     kernel->linkage = lk_c;
     return;
   }
