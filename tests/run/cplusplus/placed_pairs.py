@@ -72,18 +72,22 @@ def fitting(made, result, body, behind, is_modern):
     for place in PLACES + MODERN * is_modern:
         is_refused = bool(made.startswith("}") or behind.strip()) and not place.startswith("MADE")
         is_refused |= not is_local and bool(re.search(r"{ (MADE|struct L)", place))
-        is_refused |= result == "int" and "= " in place
+        is_refused |= "MEMBERS" in place and bool(re.search(r"\b(struct|union) [^;{(]*::\w+ [:{]", made))
+        is_refused |= result == "int" and bool(re.search(r"\b1[;)]", place))
         is_refused |= "VALUES" in place and not re.fullmatch(rf"[ {{]*(show{INSIDE}; *)+[ }}]*", body)
+        if "[]()" in place + made and (behind.strip() or "<TYPES> R go(P) { " in place):
+            is_refused = True          # clang++ ends itself
         if not is_refused:
             yield place
 
 
-def placed(chance, pair, around, is_modern):
-    """A pair in one of the places, and its name; `around` is what its program has."""
-    head = re.search(r"\b(?:static )?(int|void) run\(([^()]*)\) \{", pair)
+def placed(chance, pair, around, is_modern, turn=""):
+    """A pair in one of the places, and its name; `around` is what its program has. Each `turn` has its own names."""
+    head = chance.choice(list(re.finditer(r"\b(?:static )?(int|void) run\(([^()]*)\) \{", pair)))
     end = end_of_block(pair, head.end())
     made, (result, parameters), body, behind = pair[:head.start()], head.groups(), pair[head.end():end - 1], pair[end:]
     place = chance.choice(list(fitting(made, result, body, behind, is_modern)))
+    own = re.sub(r"\b([WVOLQN]|go)\b", rf"\1{turn}", place)
     is_inside = place.startswith("template <TYPES>")
     used = body + made * is_inside
 
@@ -98,10 +102,10 @@ def placed(chance, pair, around, is_modern):
     numbers = []
     if "TYPES" in place and chance.random() < 0.5:
         numbers = sorted({*re.findall(NUMBER, used)})
-        body = re.sub(NUMBER, r"n\1", body)
-        made = re.sub(NUMBER, r"n\1", made) if is_inside else made
+        body = re.sub(NUMBER, rf"n{turn}\1", body)
+        made = re.sub(NUMBER, rf"n{turn}\1", made) if is_inside else made
     objects = []                       # which types they have is deduced
-    if place.startswith("MADE template <TYPES> R go") and chance.random() < 0.5:
+    if place.startswith("MADE template <TYPES> R go") and result == "void" and chance.random() < 0.5:
         known = re.findall(r"^static [^(){};]*?(\w+)(?=[\[(;]| =)", around, re.M)
         objects = some(name for name in known if known.count(name) == 1)
     calls = re.sub(rf"\b(?:(?:show|note){INSIDE}|r = [^;{{}}]*);",
@@ -112,8 +116,8 @@ def placed(chance, pair, around, is_modern):
         "VALUES": re.sub("[{}]", "", body).replace(";", ","), "RUN": f"{result} run({parameters})",
         "P": ", ".join([parameters] * bool(parameters) + [f"T{name} &{name}" for name in objects]),
         "A": ", ".join(re.findall(r"\w+(?=,|$)", parameters) + objects),
-        "TYPES": ", ".join(["class Z", *(f"class {name}" for name in types), *(f"int n{n}" for n in numbers),
+        "TYPES": ", ".join([f"class Z{turn}", *(f"class {name}" for name in types), *(f"int n{turn}{n}" for n in numbers),
                             *(f"class T{name}" for name in objects)]),
-        "NAMES": ", ".join(["Z", *types, *(f"n{n}" for n in numbers)]),
+        "NAMES": ", ".join([f"Z{turn}", *types, *(f"n{turn}{n}" for n in numbers)]),
         "FILL": ", ".join(["int", *types, *numbers])}
-    return re.sub(r"\b[A-Z]+\b", lambda found: texts.get(found[0], found[0]), place) + behind, place
+    return re.sub(r"\b[A-Z]+\b", lambda found: texts.get(found[0], found[0]), own) + behind, place

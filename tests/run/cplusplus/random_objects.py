@@ -711,7 +711,9 @@ def differences_from(judges, run, program, path, ways):
         return [f"{path}: no program of C++: {''.join(text[:600] for _, text in judged)}"]
     messages = []
     for target, level in ways:
-        found, text = random_programs.here(run, path, program.options + level, program.results, target, program.buffers)
+        found, text = (
+            random_programs.as_text(run, path, program.options, level, 1, program.results) if target == "C text" else
+            random_programs.here(run, path, program.options + level, program.results, target, program.buffers))
         messages += random_programs.compare(path, results, found, text, f"{target} {level}")
     return messages
 

@@ -677,7 +677,7 @@ def deal_out(path, count):
     return files
 
 
-def as_text(run, path, options, compiler, file_count):
+def as_text(run, path, options, compiler, file_count, count=FUNCTIONS + 1):
     tests = pathlib.Path(__file__).resolve().parents[2]
     text = path.with_suffix(".text.c")
     fe = re.sub(r"run$", "fe", run.strip()).split()
@@ -689,7 +689,7 @@ def as_text(run, path, options, compiler, file_count):
         return None, f"ends with {done.returncode}: {(done.stdout + done.stderr)[:250]}"
     library = [f"{tests}/frontend/c_text/cplusplus_runtime.c", f"{tests.parent}/builtins/host/types.c"]
     words = ["-O1", "-fms-extensions", f"-I{tests}/include", f"-I{tests.parent}/builtins", text, *library]
-    numbers, errors = generators.results_of_c(compiler, words, path.with_suffix(".text"), FUNCTIONS + 1)
+    numbers, errors = generators.results_of_c(compiler, words, path.with_suffix(".text"), count)
     if numbers:
         for file in {text, *files} - {path}:
             file.unlink()
