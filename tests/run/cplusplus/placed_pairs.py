@@ -1,9 +1,9 @@
 """Other places for the pairs of random_pairs.py: the same text in a class, a template, a closure, another namespace."""
 import re
 
-# MADE is what a pair declares in front of run(), MEMBERS the same in a class; BODY is what run() does, CALLS the same in
-# closures, VALUES as one expression. RUN is run()'s head: it gives an R, takes P, and is called with A. TYPES: the classes
-# and numbers that the pair uses are parameters; FILL gives them, NAMES passes them on.
+# MADE is what a pair declares in front of run(), MEMBERS the same in a class; BODY is what run() does, CALLS the same
+# in closures, VALUES as one expression. RUN is run()'s head: it gives an R, takes P, and is called with A. TYPES: the
+# classes and numbers that the pair uses are parameters; FILL gives them, NAMES passes them on.
 PLACES = [
     "namespace N { MADE RUN { BODY } } using namespace N;",
     "namespace { namespace N { MADE } using namespace N; } RUN { BODY }",
@@ -75,8 +75,9 @@ def fitting(made, result, body, behind, is_modern):
         is_refused |= "MEMBERS" in place and bool(re.search(r"\b(struct|union) [^;{(]*::\w+ [:{]", made))
         is_refused |= result == "int" and bool(re.search(r"\b1[;)]", place))
         is_refused |= "VALUES" in place and not re.fullmatch(rf"[ {{]*(show{INSIDE}; *)+[ }}]*", body)
-        if "[]()" in place + made and (behind.strip() or "<TYPES> R go(P) { " in place):
-            is_refused = True          # clang++ ends itself
+        # Where a local class of a template has a closure as default argument, clang++ ends itself.
+        is_refused |= "[]()" in place and bool(behind.strip())
+        is_refused |= "[]()" in made and bool(re.search(r"R go\(P\) { (MADE|struct L)", place))
         if not is_refused:
             yield place
 
@@ -116,8 +117,8 @@ def placed(chance, pair, around, is_modern, turn=""):
         "VALUES": re.sub("[{}]", "", body).replace(";", ","), "RUN": f"{result} run({parameters})",
         "P": ", ".join([parameters] * bool(parameters) + [f"T{name} &{name}" for name in objects]),
         "A": ", ".join(re.findall(r"\w+(?=,|$)", parameters) + objects),
-        "TYPES": ", ".join([f"class Z{turn}", *(f"class {name}" for name in types), *(f"int n{turn}{n}" for n in numbers),
-                            *(f"class T{name}" for name in objects)]),
+        "TYPES": ", ".join([f"class Z{turn}", *(f"class {name}" for name in types),
+                            *(f"int n{turn}{n}" for n in numbers), *(f"class T{name}" for name in objects)]),
         "NAMES": ", ".join([f"Z{turn}", *types, *(f"n{turn}{n}" for n in numbers)]),
         "FILL": ", ".join(["int", *types, *numbers])}
     return re.sub(r"\b[A-Z]+\b", lambda found: texts.get(found[0], found[0]), own) + behind, place
