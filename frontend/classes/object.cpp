@@ -346,7 +346,8 @@ void check_elided_copy(const operand& value, il_type* type, bool is_explicit) {
   const il_type* class_type = skip_typerefs(type);
   const bool is_asked = opt.cplusplus11_mode || opt.gnu_cplusplus_mode || opt.microsoft_mode || opt.strict_mode;
   const il_expr_node* from = value.kind == ok_expression ? value.expr : nullptr;
-  const bool is_choice = from && from->kind == enk_operation && from->op == eok_question;    // of two temporaries
+  // Of two temporaries; strict C++ asks where they are chosen from.
+  const bool is_choice = from && from->kind == enk_operation && from->op == eok_question && !opt.strict_mode;
   if (!is_cplusplus() || !is_asked || !from || !(from->kind == enk_temp_init || is_choice) ||
       skip_typerefs(value.type) != class_type || !has_copy_constructor(class_type))
     return;

@@ -14,6 +14,11 @@ void class_template_declaration(template_params&& params, token_cache tokens,
 template_symbol_supplement& new_template(symbol* s, template_params&& params);
 il_template* unknown_template(const template_param& param);                // one that this parameter takes
 
+// Does the header of a later declaration fit the template's? False after a message. Older dialects only warn of a
+// constant of another type.
+bool fits_template_params(const template_symbol_supplement& of, const template_params& given, bool is_of_member,
+                          const source_position& at);
+
 // Packs stand last, and behind a default each parameter has one.
 void check_param_list_order(const template_params& params);
 

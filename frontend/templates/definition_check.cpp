@@ -312,6 +312,11 @@ bool is_defined_in_class(const symbol* member) {
          (member->routine->is_deleted || templates.member_bodies.count(member->routine));
 }
 
+bool have_same_kinds(const template_params& a, const template_params& b) {
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                    [](const template_param& x, const template_param& y) { return same_kind(x, y) && x.is_pack == y.is_pack; });
+}
+
 enum meaning_of_declaration : uint8_t { md_same, md_other, md_unknown };
 
 // Is `type`, of a template with these parameters or of no template, what the member was declared with?
@@ -327,6 +332,7 @@ meaning_of_declaration compare_with_member(symbol* member, const template_params
   il_type* declared = is_template ? pattern_of_function_template(member) : member->routine->type;
   if (type_contains_error(declared)) return md_unknown;
   if (is_template && !same_function_template(member, params, type, false)) return md_other;
+  if (is_template && !have_same_kinds(member->template_supplement->params, params)) return md_other;
   if (is_template)                     // template <class T> int f(T); template <class T> int *f(T); template <int> int f(int);
     return same_parameters(member->template_supplement->params, params) &&
                    f_identical_types(skip_typerefs(declared)->return_type, type->return_type)

@@ -220,6 +220,13 @@ template_symbol_supplement* described_template(const template_instance& instance
   return nullptr;
 }
 
+// template <class T, class U> int A<T>::x, where A has a T alone
+bool has_more_params(const template_instance& instance, const template_params& params) {
+  const size_t known = instance.of->params.size();
+  return known < params.size() &&
+         equal_template_args(instance.args, own_parameters_as_args({params.begin(), params.begin() + known}));
+}
+
 // "B<S>" in the path, the one with this header: that template, or its specialisation. Null: there is none.
 template_symbol_supplement* template_in_path(const outside_member& definition, size_t header, uint32_t args, symbol* named) {
   template_params params = definition.outer[header];
@@ -347,6 +354,7 @@ template_symbol_supplement* outermost_template(const declared_name& name, const 
     }
     template_symbol_supplement* of = described_template(*instance, params);
     if (!of && name.is_class && name.parts.back().args) error_at(msg_member_specialization_of_dependent_class, name.position);
+    else if (!of && has_more_params(*instance, params)) fits_template_params(*instance->of, params, true, name.position);
     else if (!of) error_at(msg_not_compatible_with_previous_decl, name.position, s);
     return of;
   }
@@ -618,6 +626,7 @@ bool keep_definition(template_symbol_supplement& of, const declared_name& name, 
     return false;
   }
   if (!check_headers(of.symbol, name, headers, classes, tokens)) return false;
+  if (!fits_template_params(of, headers[0], true, begin)) return false;
   if (!of.tokens.first && !name.is_class) return error_at(msg_incomplete_type_not_allowed, name.position), false;
   if (name.second_declarator) return error_at(msg_exp_semicolon, name.second_declarator), false;
   if (name.default_argument) error_at(msg_default_arg_expr_not_allowed, name.default_argument);

@@ -658,6 +658,9 @@ TEST(RareMessages, Declarations) {
       {"1:1869w", "int i = sizeof(__declspec(noinline) int);", {"--microsoft"}},
       {"1:471 1:1661", "template<class T> struct A { }; typedef struct { } *U; void f() { struct L { }; A<L> *a = 0; "
                       "A<U> *b = 0; (void)a; (void)b; }", {"--strict"}},
+      {"2:1207", "namespace N { template<class T> struct A { void f(); }; template<> void A<int>::f(); } template<> void "
+                 "N::A<int>::f() { }\ntemplate<> void N::A<char>::f() { }", {"--strict"}},
+      {"1:694", "struct S { S(int); private: S(const S &); }; void f(int i) { i ? S(1) : S(2); }", {"--strict"}},
   });
   const std::string text = compile("template<class T, class U = typename T::x> struct A { };\nA<int> *a;\n",
                                    {"--opencl=0", "--c++", "--no_wrap_diagnostics"})

@@ -538,7 +538,18 @@ TEST(Templates, DeclarationsThatFitNoOther) {
 
           template <class T> union A<T *> { };
           struct S { }; typedef A<int> I; template struct S; template struct I; template <> struct I;)",
-       "2:779 3:779 4:509 5:779 6:150 8:472 9:488 9:488 9:795"},
+       "2:779 3:779 4:509 5:779 6:509 8:472 9:488 9:488 9:795"},
+      // The header says what the class's own says.
+      {R"(template <class T> struct A { template <class U> void g(); }; template <int N> struct B { void f(); };
+          template <class T> template <int N> void A<T>::g() { }
+          template <long N> void B<N>::f() { }
+          template <long N> struct B;)",
+       "2:150 3:150 4:150w"},
+      {R"(namespace N { template <class T> struct A { void f(); int m; static int s; }; } namespace M {
+          template <> void N::A<int>::f() { }
+          template <> int N::A<int>::s = 1; }
+          template <> int N::A<int>::m;)",
+       "2:506 3:506 4:795"},
       // Each name in front of the member's leads there.
       {R"(template <class T> struct A { struct B { static int i; }; struct C; template <class U> struct D { static int i; }; };
           template <class T> template <class U> int A<T>::B<U>::i = 0;
@@ -1085,7 +1096,7 @@ TEST(Templates, MembersDefinedOutside) {
       // A class template has the same parameters each time.
       {"template <int> struct A; template <long> struct A;\ntemplate <template <class> class> struct B; "
        "template <template <int> class> struct B;\ntemplate <template <class T, T> class, int (*)(int), int[3]> struct C; "
-       "template <template <class U, U> class, int(int), int *> struct C { };", "1:150 2:150"},
+       "template <template <class U, U> class, int(int), int *> struct C { };", "1:150w 2:150"},
       // What the class declares may be written otherwise. A class is its own with its own arguments, also in destructors.
       {R"(template <class T, class U = int> struct A { typedef T V; struct I { I *g(I *, A *); }; A(const A &); ~A<T, U>(); A &operator=(const A &);
             V f(V, const A<U, T> *); void f(V *, T (&)[3]) const; A<T> g(A<T, U>, A<T, int>); template <class W> W h(W, V); operator T *(); operator V(); };
