@@ -67,7 +67,8 @@ class pack_checker {
       const bool opens_list =
           t->kind == tok_lt && (follows(tok_template) || opens_template_arguments(previous_, qualifier));
       if (t->kind == tok_sizeof && t->next && t->next->kind == tok_ellipsis) t = skip_sizeof(t);
-      else if (t->kind == tok_ellipsis) expand(*t);
+      else if (t->kind == tok_case || t->kind == tok_colon) is_case_ = t->kind == tok_case;
+      else if (t->kind == tok_ellipsis && !is_case_) expand(*t);             // case 1 ... 3:
       else if (t->variant == ctv_identifier) name(*t);
       else if (t->kind == tok_lbrace)
         lists_.push_back({false, true, follows(tok_assign) || lists_.back().is_value}), ++blocks_;
@@ -138,7 +139,7 @@ class pack_checker {
     const bool declares = t.next && t.next->variant == ctv_identifier;
     if (declares) packs_.push_back({t.next->locator.header, blocks_, !in.is_header});
     const bool is_value = previous_ && (previous_->kind == tok_rparen || previous_->kind == tok_int_constant);
-    const bool is_list = in.is_in_parentheses || (in.is_block && in.is_value);          // unlike that of case 1 ... 3:
+    const bool is_list = in.is_in_parentheses || (in.is_block && in.is_value);
     const bool is_parameter = declares && in.is_in_parentheses && !in.is_declarator &&  // int (*... f)(T)
                               t.next->next && !opens_bracket(t.next->next->kind);       // int... a[N]
     const bool is_base = !declares && (in.is_block || lists_.size() == 1) && t.next &&  // or its initializer
@@ -218,6 +219,7 @@ class pack_checker {
   };
   std::vector<pack> packs_;
   int blocks_ = 0;
+  bool is_case_ = false;               // the label of one
   std::vector<list> lists_{{}};
   cached_token *previous_ = nullptr, *before_previous_ = nullptr;
 };

@@ -2,7 +2,7 @@
 // that get a whole pack where templates are deduced; a pack in front of others; packs of pointers in parentheses; names
 // that hide a pack.
 // RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0 -Wf,--c++11" %s i32[22]:0 | FileCheck %s
-// CHECK: i32[]:2,2,2,4,21,32,42,2,2,2,7,1,2,1,12,0,7,1,12,11,6,9
+// CHECK: i32[]:2,2,2,4,21,32,42,2,2,2,7,1,2,1,12,0,7,1,12,11,106,9
 template <class... T> struct List { typedef int type; };
 template <class T> struct Same { typedef T type; };
 template <int... n> struct Numbers { };
@@ -42,7 +42,8 @@ template <class... T> int hidden(T... t) {
   int r = 0;
   for (int t = 0; t < 3; ++t) r += t;
   auto f = [](int t) { return t + 1; };
-  return r + f(sizeof...(t)) + sum(t...);
+  const auto in_range = [](int i) { return i; }(({ switch (sizeof...(t)) { case 1 ... 3: r += 100; } r; }));
+  return in_range + f(sizeof...(t)) + sum(t...);
 }
 template <class... T> struct Taker { static int take(const T &... t) { return sum(t...); } };
 struct Two { int i; int a() { return i; } char b() { return i + 2; } };

@@ -150,6 +150,7 @@ class Lines(generators.Choices):
     compilers = random_programs.JUDGES
     buffers = [f"i32[{ROOM * 4}]:0"]                 # behind the results
     ways = [("host", "-O0"), ("host", "-O3")]        # where it runs, and how it is compiled
+    items = 1                                        # work-items, in one group
     main = f"static long long memory[{ROOM * 2}]; test(out, (char *)memory);"
 
     def __init__(self, seed, kind):
@@ -711,9 +712,10 @@ def differences_from(judges, run, program, path, ways):
         return [f"{path}: no program of C++: {''.join(text[:600] for _, text in judged)}"]
     messages = []
     for target, level in ways:
+        items = f" -g {program.items} -l {program.items}" * (program.items > 1)
         found, text = (
             random_programs.as_text(run, path, program.options, level, 1, program.results) if target == "C text" else
-            random_programs.here(run, path, program.options + level, program.results, target, program.buffers))
+            random_programs.here(run + items, path, program.options + level, program.results, target, program.buffers))
         messages += random_programs.compare(path, results, found, text, f"{target} {level}")
     return messages
 
