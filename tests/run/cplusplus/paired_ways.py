@@ -11,9 +11,10 @@ JUDGES = f"""
 #define local
 #define SHARED static
 #define VECTOR(t, ...) ((t){{__VA_ARGS__}})
-#define ELEMENT(v, i) v[i]
+#define ELEMENT(v, i) v[at_##i]
 typedef int int4 __attribute__((vector_size(16)));
 typedef float float2 __attribute__((vector_size(8)));
+enum {{ at_x, at_y, at_z, at_w }};
 enum {{ CLK_LOCAL_MEM_FENCE = 1, CLK_GLOBAL_MEM_FENCE = 2 }};
 static pthread_barrier_t all_there;
 static __thread int item;
@@ -34,7 +35,7 @@ AROUND = """
 #ifndef VECTOR
 #define SHARED local
 #define VECTOR(t, ...) ((t)(__VA_ARGS__))
-#define ELEMENT(v, i) v.s##i
+#define ELEMENT(v, i) v.i
 #endif
 struct P {
   unsigned &r; int v;
@@ -142,11 +143,11 @@ THINGS = {
     "closure": "auto f = [&](int k) -> int { r += k; if (k > n) return 1; r *= 3; return 2; }; OUT r += f(2);",
     "closure of object": "P p(r, 2); auto f = [p](int k) { return p.v + k; }; OUT r += f(n);",
     "closure's object": "r += [&](P p) { return p.v; }(P(r, n)); OUT",
-    "vector": "int4 v = VECTOR(int4, 1, n, 3, 4); OUT v += v; r += ELEMENT(v, 1) + ELEMENT(v, 3);",
+    "vector": "int4 v = VECTOR(int4, 1, n, 3, 4); OUT v += v; r += ELEMENT(v, y) + ELEMENT(v, w);",
     "vector in loop":
-        "int4 v = VECTOR(int4, n, 1, 2, 3); for (int j = 0; j <= n; ++j) { OUT v *= v; } r += ELEMENT(v, 2);",
+        "int4 v = VECTOR(int4, n, 1, 2, 3); for (int j = 0; j <= n; ++j) { OUT v *= v; } r += ELEMENT(v, z);",
     "floats":
-        "float2 v = VECTOR(float2, 1.5f, 2); while (ELEMENT(v, 0) < n) v += v; OUT r += (int)(ELEMENT(v, 1) * 4);",
+        "float2 v = VECTOR(float2, 1.5f, 2); while (ELEMENT(v, x) < n) v += v; OUT r += (int)(ELEMENT(v, y) * 4);",
     "structure": "S s = make(n); OUT s.a[1] += 2; r += take(s) + s.a[1];",
     "structure ?:": "S s = n & 1 ? make(1) : make(n + 3); OUT r += take(n > 1 ? s : make(2));",
     "structure =": "S s = make(2), t; t = s = make(n); OUT r += take(t) + s.b;",
@@ -208,8 +209,8 @@ THINGS = {
     "exchanged":
         "int a = 1, b = n; for (int j = 0; j < 3; ++j) { const int t = a; a = b; b = t + j; OUT } r += a * 3 + b;",
     "vector chosen":
-        "int4 v = VECTOR(int4, 1, 2, 3, 4), w = v + v; if (n & 1) v = w; else w += v; OUT r += ELEMENT(v, 2) * "
-        "ELEMENT(w, 3);",
+        "int4 v = VECTOR(int4, 1, 2, 3, 4), w = v + v; if (n & 1) v = w; else w += v; OUT r += ELEMENT(v, z) * "
+        "ELEMENT(w, w);",
     "long loop": "for (long k = n; k < 0x400000000; k = k * 5 + 0x30000001) { OUT r += (unsigned)(k >> 3); }",
     "elements in loop":
         "S s = make(n), t[2] = { s, make(1) }; for (int j = 0; j < 3; ++j) { t[j & 1].a[j] += s.a[2 - j]; OUT } r += "

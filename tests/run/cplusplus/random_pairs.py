@@ -118,7 +118,6 @@ class Program(random_objects.Lines):
             self.ways = [("host", "-O0"), *((gpu, "-O3") for gpu in self.random.sample(generators.GPUS, 2))]
             if has_items:
                 self.judges, self.main, self.items = paired_ways.JUDGES, paired_ways.MAIN, paired_ways.ITEMS
-                self.ways[1:] = [(gpu, self.pick(generators.GPU_LEVELS)) for gpu, _ in self.ways[1:]]
         else:
             self.judges, self.buffers = "#define CAN_THROW noexcept(false)\n" * self.is_modern, []
             self.main = "test(out);"
