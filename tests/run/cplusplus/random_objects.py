@@ -650,7 +650,8 @@ class Program(Lines):
         if way == "chain":
             return f"RESULT = {place}.plus{n}(n).plus{n}({self.random.randint(1, 9)}).sum{n}();"
         if way == "condition":
-            value, kind = self.pick([place, self.any(2)]), self.pick(["int", "float", "bool", c.name])
+            value, kinds = self.pick([(place, []), (self.any(2), [c.name])])       # references don't reach each place
+            kind = self.pick(["int", "float", "bool", *kinds])
             return self.pick([f"RESULT = {value} ? 1 : 2;", f"switch ({value}) {{ case 1: RESULT = 5; break; default: RESULT = 6; }}",
                               f"if ({kind} {v} = {value}) RESULT = 7;", f"int {v}[4] = {{ 3, 4, 5, 6 }}; RESULT = {v}[{value} & 3];"])
         return f"RESULT = {self.pick([place, self.object(c)])}.{self.pick(['get()', 'get()', 'up()', f'operator()({self.any(1)})'])};"
