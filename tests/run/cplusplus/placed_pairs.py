@@ -19,6 +19,7 @@ PLACES = [
     "template <TYPES> struct W { MEMBERS static RUN { BODY } }; RUN { return W<FILL>::run(A); }",
     "template <TYPES> struct W { MEMBERS RUN; }; template <TYPES> R W<NAMES>::run(P) { BODY } "
     "RUN { return W<FILL>().run(A); }",
+    "MADE struct W { RUN; }; R W::run(P) { BODY } RUN { return W().run(A); }",
     "MADE void go(int = (VALUES 1)) { } RUN { go(); }",
     "MADE struct W { int i; W() : i((VALUES 1)) { } }; RUN { W t; }",
     "MADE template <TYPES> struct W { int i; W(int j = (VALUES 1)) : i((VALUES j)) { } }; RUN { W<FILL> t; }",
@@ -75,6 +76,7 @@ def fitting(made, result, body, behind, is_modern):
         is_refused |= "MEMBERS" in place and bool(re.search(r"\b(struct|union) [^;{(]*::\w+ [:{]", made))
         is_refused |= result == "int" and bool(re.search(r"\b1[;)]", place))
         is_refused |= "VALUES" in place and not re.fullmatch(rf"[ {{]*(show{INSIDE}; *)+[ }}]*", body)
+        is_refused |= "TYPES" in place and "::" in behind        # an instance may know what comes behind the template
         # Where a local class of a template has a closure as default argument, clang++ ends itself.
         is_refused |= "[]()" in place and bool(behind.strip())
         is_refused |= "[]()" in made and bool(re.search(r"R go\(P\) { (MADE|struct L)", place))
