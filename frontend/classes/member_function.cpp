@@ -9,6 +9,7 @@
 #include "frontend/classes/operator_rules.h"
 #include "frontend/classes/special_member.h"
 #include "frontend/classes/state.h"
+#include "frontend/classes/virtual_function.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/decl_checks.h"
 #include "frontend/declarations/declaration.h"
@@ -65,6 +66,10 @@ static bool is_same_function(const il_routine* declared, il_type* type) {
   const bool has_no_object = !a.this_class && (b.this_class || !declared->symbol->is_class_member);
   bool for_same_object = has_no_object || !((a.this_qualifiers ^ b.this_qualifiers) & kOfObject);
   return for_same_object && equivalent_param_type_lists(declared->type, type, 0, nullptr);
+}
+
+bool may_be_explicit(const decl_parse_state& state, const locator& name) {
+  return state.special_kind == sfk_constructor || (name.is_conversion_name && opt.cplusplus11_mode);
 }
 
 symbol* function_with_params(symbol* s, il_type* type) {
@@ -257,9 +262,7 @@ static bool settle_member_type(const open_class& in, decl_parse_state& state, lo
     error_at(msg_static_not_allowed, state.storage_class_position);
     state.written_storage_class = sc_unspecified;
   }
-  const bool may_be_explicit =
-      state.special_kind == sfk_constructor || (name.is_conversion_name && opt.cplusplus11_mode);
-  if (state.is_explicit && !may_be_explicit) error_at(msg_explicit_not_allowed, name.position);
+  if (state.is_explicit && !may_be_explicit(state, name)) error_at(msg_explicit_not_allowed, name.position);
   // What makes memory for an object, or frees it, has none: it is static without saying so.
   const bool is_static = state.written_storage_class == sc_static ||
                          (!name.is_error && is_allocation_operator(name.header->operator_kind));
@@ -305,12 +308,12 @@ static il_routine* make_member_entity(const open_class& in, const decl_parse_sta
 static void apply_function_modifiers(open_class& in, const function_modifiers& modifiers, il_routine& routine,
                                      const locator& name) {
   const bool says_override = modifiers.is_override || find_attribute(routine.attributes, "override", afm_standard);
-  if (modifiers.is_override && !routine.is_override && !name.is_error)
+  if (modifiers.is_override && !may_override(&routine) && !name.is_error)
     error_at(msg_override_member_does_not_override, name.position);
   if (in.class_type->class_supplement->is_base_check && routine.is_override && !says_override &&
       routine.special_kind != sfk_destructor)
     error_at(msg_missing_override_attribute, name.position);
-  if ((modifiers.is_sealed || modifiers.is_abstract) && !routine.is_virtual)
+  if ((modifiers.is_sealed || modifiers.is_abstract) && !routine.is_virtual && !may_override(&routine))
     error_at(msg_abstract_or_sealed_nonvirtual, name.position);
   routine.is_final |= modifiers.is_sealed && routine.is_virtual;
   if (modifiers.is_abstract) make_pure(in, &routine);
@@ -342,7 +345,7 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
   routine->is_deleted = lex.curr_token == tok_assign && next_token() == tok_delete;
   if (!name.is_error && state.special_kind != sfk_constructor)
     check_for_virtual_override(in, s, name.position, overridden_class);
-  if (overridden_class && !routine->is_override) error_at(msg_no_such_pure_virtual_in_base, name.position);
+  if (overridden_class && !may_override(routine)) error_at(msg_no_such_pure_virtual_in_base, name.position);
   routine->overridden_base = overridden_class;
   if (is_interface_function) make_pure(in, routine);
   state.is_new_entity = true;
@@ -573,7 +576,10 @@ bool define_member_function(decl_parse_state& state, locator& name, declarator_p
   }
   const il_routine* like = s ? underlying_symbol(s)->routine : nullptr;
   s = function_to_define(state, name, declared, s, is_definition);
-  if (!s && !is_definition) return false;
+  if (!s && !is_definition) {
+    if (lex.curr_token == tok_assign) flush_tokens();
+    return false;
+  }
   if (!s) s = make_other_function(state, name, like);
   il_routine* routine = s->routine;
   s->is_instantiated = true;

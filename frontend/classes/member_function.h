@@ -12,6 +12,8 @@ bool declare_member_function(open_class& in, decl_parse_state& state, locator& n
 // What every member function has that no source declares: `s` stands for it.
 il_routine* make_generated_member(symbol* s, il_type* type, special_function_kind kind, il_type* class_type);
 
+bool may_be_explicit(const decl_parse_state& state, const locator& name);
+
 // The function of an overload set, or the one function, that has these parameters; null: none.
 symbol* function_with_params(symbol* s, il_type* type);
 

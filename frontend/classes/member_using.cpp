@@ -85,12 +85,18 @@ class using_scanner {
     return is_gnu_mode() || (opt.microsoft_mode && opt.microsoft_version < kFirstWithCheck);
   }
 
-  // Or does one of them hide it?
+  // Or does one of them hide it, or one of several functions?
   bool is_visible_in_direct_base() const {
-    const symbol* target = underlying_symbol(name_.symbol);
+    for (symbol* s : overloads_of(underlying_symbol(name_.symbol)))
+      if (!is_visible_in_direct_base(underlying_symbol(s))) return false;
+    return true;
+  }
+
+  bool is_visible_in_direct_base(const symbol* target) const {
     for (const il_base_class* b = class_->class_supplement->base_classes; b; b = b->next) {
       symbol* found = b->is_direct ? find_class_member(b->type, name_.header, lookup_state(0)) : nullptr;
-      if (found && underlying_symbol(found) == target) return true;
+      for (symbol* s : overloads_of(found ? underlying_symbol(found) : nullptr))
+        if (underlying_symbol(s) == target) return true;
     }
     return false;
   }

@@ -8,6 +8,7 @@
 
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
+#include "frontend/classes/virtual_function.h"
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/report.h"
 #include "frontend/declarations/decl_checks.h"
@@ -507,7 +508,7 @@ bool has_property(char letter, const attribute_use& use) {
     case 'b': return use.field->is_bit_field;
     case 'i': return use.routine->is_inline;
     case 'm': return use.routine->symbol->is_class_member;
-    case 'v': return use.routine->is_virtual;
+    case 'v': return use.routine->is_virtual || may_override(use.routine);
     case 'p': return use.routine->is_pure_virtual;
     case 'f': return is_function_type(use.type);
     case 'd': return use.attribute->is_in_definition;

@@ -6,6 +6,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/classes/open_class.h"
 #include "frontend/classes/state.h"
+#include "frontend/classes/virtual_function.h"
 #include "frontend/declarations/attribute.h"
 #include "frontend/declarations/auto_type.h"
 #include "frontend/declarations/decl_checks.h"
@@ -557,7 +558,7 @@ void set_final(attribute_use& use) {
 }
 
 void check_override(attribute_use& use) {
-  if (in_class_definition(use) && !use.routine->is_override)
+  if (in_class_definition(use) && !may_override(use.routine))
     error_at(msg_override_member_does_not_override, use.attribute->position);
 }
 

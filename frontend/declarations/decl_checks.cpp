@@ -65,14 +65,16 @@ void check_inline_and_implicit_int(const decl_parse_state& state, const locator&
     report_missing_type_specifier(name.position, state.specifier_type, {false, false, false, has_specifier});
 }
 
-void refuse_type_in_function_type(const decl_parse_state& state, const source_position& at) {
-  if (!state.defines_type || !is_cplusplus() || opt.microsoft_mode) return;
+void refuse_type_in_function_type(decl_parse_state& state, const source_position& at) {
+  if (!state.defines_type || state.type_is_refused || !is_cplusplus() || opt.microsoft_mode) return;
   const il_type* type = state.declared_type;
   while (!is_function_type(type) && (is_pointer_type(type) || is_reference_type(type) || is_ptr_to_member_type(type))) {
     type = skip_typerefs(type);
     type = type->kind == tk_ptr_to_member ? type->member_type : type->pointed_type;
   }
-  if (is_function_type(type)) error_at(msg_type_def_not_allowed_in_func_type_decl, at);
+  if (!is_function_type(type)) return;
+  error_at(msg_type_def_not_allowed_in_func_type_decl, at);
+  state.type_is_refused = true;
 }
 
 // --- Types that other translation units don't know ---

@@ -37,6 +37,7 @@ struct decl_parse_state {
   bool is_kernel : 1;                  // of OpenCL
   bool declares_something : 1;         // a tag; or an error that says enough
   bool defines_type : 1;               // a struct, union or enum with a body
+  bool type_is_refused : 1;            // that body, in a function's type: reported
   bool is_void_alone : 1;              // exactly "void"
   bool stopped_after_definition : 1;   // dso_stop_after_definition
   bool is_empty : 1;                   // no specifier at all, no attributes either

@@ -359,6 +359,7 @@ bool scan_declarators(uint32_t options, decl_parse_state& state, const declare_s
     if (!first) {                      // what the specifiers said stays
       source_range specifiers = state.positions.specifiers;
       after_specifiers.deduced_type = state.deduced_type;
+      after_specifiers.type_is_refused = state.type_is_refused;
       state = after_specifiers;
       state.positions.specifiers = specifiers;
       state.is_file_scope = false;     // a definition stands alone

@@ -128,7 +128,8 @@ void check_zero_value(const source_position& at, const il_type* type) {
 
 // refused-initializer: '=' initializer-value
 void refuse_initializer(const symbol* s) {
-  error_here(msg_cannot_initialize, s);
+  if (s->is_class_member) error_here(msg_member_initializer_not_allowed);
+  else error_here(msg_cannot_initialize, s);
   get_token();
   il_type* type = error_type();
   scan_initializer(type, false);

@@ -365,7 +365,7 @@ defined_member find_defined_member(const template_symbol_supplement& of, const o
     if (!is_complete(f)) strange_end = lex.curr_token_position;
     free_param_ids(f.params);
   }
-  if (trial.has_failed() || type_contains_error(f.state.declared_type)) return {nullptr, true};
+  if (trial.has_failed() || !f.name.header || type_contains_error(f.state.declared_type)) return {nullptr, true};
   const bool is_function = is_function_type(f.state.declared_type);
   il_type* type = is_function ? skip_typerefs(f.state.declared_type) : f.state.declared_type;
   defined_member found{nullptr, false, false, strange_end, type, f.name.position,

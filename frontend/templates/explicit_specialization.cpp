@@ -554,6 +554,8 @@ class instantiation_directive {
       if (!is_elsewhere_) diag_at(diag.strict_mode_discretionary_severity, msg_instantiation_of_specialized, at_, s);
       return false;
     }
+    if (!(routine ? routine->is_template_instance : s->variable->is_template_instance))
+      return error_at(msg_not_instantiable, at_, s), false;
     if (is_pragma_ && routine && routine->is_inline && !s->function_instance)
       return error_at(msg_inline_function_instantiated, at_, s), false;
     if (is_elsewhere_ && opt.cplusplus11_mode && routine && routine->linkage == lk_internal)

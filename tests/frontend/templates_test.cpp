@@ -179,6 +179,7 @@ TEST(Templates, SpecialisationsInstantiationsAndDepth) {
        "3:1452 4:1452 6:1452"},
       {"template <class T> struct A { void f() { } void g() { } };\ntemplate struct A<int>;\ntemplate struct A<int>;",
        "3:763 3:763"},
+      {"struct A { void f() { } static int s; };\ntemplate void A::f();\ntemplate int A::s;", "2:488 3:488"},
       // Its table of virtual functions is made with it, and what stands there.
       {R"(template <class T> struct B { virtual ~B() { T t = ""; } }; template <class T> struct D : B<T> { void f() { } };
           template <class T> struct C { virtual ~C() { T t = ""; } }; template <class T> struct E { struct I : C<T> { }; void f(I &); };
