@@ -93,6 +93,9 @@ void scan_member_constant_expression(il_type*& type, il_constant& constant, il_t
   if (deduced) type = deduce_auto_type(type, op, *deduced);
   prep_initializer_operand(op, type, msg_bad_initializer_type);
   take_constant_value(op, constant);
+  if (constant.kind == ck_integer && is_integral_type(type))
+    set_integer_constant(&constant, constant.integer_value, skip_typerefs(type)->integer_kind);
+  if (constant.kind != ck_error) constant.type = skip_typerefs(type);
 }
 
 // nonconstant-dimension-expression: expression
