@@ -60,6 +60,7 @@ void check_end_of_declaration(const function_declaration& f);
 
 void read_function_instance(il_routine* routine);        // its body
 void read_function_for_errors(template_symbol_supplement& of, template_args args);       // a body that nobody calls
+void keep_function_instance(il_routine* routine, function_declaration& f);   // until the class around it is complete
 void define_function_instance(il_routine* routine, function_declaration& f, text_place place);     // whose body follows
 
 } // namespace fe

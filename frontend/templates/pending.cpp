@@ -151,7 +151,8 @@ static bool include_definitions(const symbol* s) {
 }
 
 static void read_function(il_routine* routine) {
-  if (routine->symbol->function_instance) read_function_instance(routine);
+  const bool is_kept = templates.member_bodies.count(routine);           // of a specialisation in an instance
+  if (routine->symbol->function_instance && !is_kept) read_function_instance(routine);
   else read_member_function(routine);
 }
 
