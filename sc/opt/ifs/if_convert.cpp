@@ -97,8 +97,7 @@ class Definer {
         if (definition->opcode == op::UNDEFINED) {
           if (reader->GetSrc(i)->kind == kind::MaskTemp) reader->SetSrcAllOnesOrZero(i, false);
           else if (reader->src(i).size <= 8) reader->SetSrcImmSized(i, 0, reader->src(i).size);
-        } else if ((definition->IsPhi() || definition->opcode == op::MERGE) && definition->id < count_ &&
-                   !seen_->TestBit(definition->id)) {
+        } else if (PassesOn(definition) && definition->id < count_ && !seen_->TestBit(definition->id)) {
           seen_->SetBit(definition->id);
           open_.PushBack(definition);
         }
@@ -107,6 +106,11 @@ class Definer {
   }
 
  private:
+  static bool PassesOn(const SCInst* inst) {
+    return inst->IsPhi() || inst->opcode == op::MERGE || inst->opcode == op::V_MOV_B32 ||
+           inst->opcode == op::V_CNDMASK_B32;
+  }
+
   const uint32_t count_;        // instructions made later read nothing undefined
   BitVector* seen_;             // by id
   Vector<SCInst*> open_;
