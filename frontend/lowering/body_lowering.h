@@ -75,7 +75,7 @@ class body_lowering {
   void lower_list(il_statement* first, statements& out);
   void lower_statement(il_statement* s, statements& out);
   void lower_branch(il_statement*& s); // one that isn't in a list
-  void lower_block(il_statement* s);
+  void lower_block(il_statement* s, bool gives_value = false);
   void lower_if(il_statement* s);
   void lower_loop(il_statement* s, statements& out);
   void lower_goto(il_statement* s, statements& out);

@@ -466,12 +466,9 @@ il_expr_node* body_lowering::lower_leaf(il_expr_node* node) {
       return end_temporaries(expr, first, lifetime);
     }
     case enk_new_delete: return node->new_delete->is_new ? lower_new(node) : lower_delete(node);
-    case enk_statement: {
-      statements list{};
-      lower_statement(node->statement, list);
-      node->statement = as_statement(list);
+    case enk_statement:
+      lower_block(node->statement, !is_void_type(node->type));
       return node;
-    }
     case enk_sizeof:
       if (!node->operand_is_type && node->expr_operand) node->expr_operand = lower_full(node->expr_operand);
       return node;

@@ -265,10 +265,17 @@ void body_lowering::lower_branch(il_statement*& s) {
   s = as_statement(list);
 }
 
-void body_lowering::lower_block(il_statement* s) {
+void body_lowering::lower_block(il_statement* s, bool gives_value) {
   const size_t first = live_.size();
   statements list{};
   lower_list(s->body, list);
+  il_statement* last = gives_value && live_.size() > first ? list.last : nullptr;
+  if (last && last->kind == stmk_expr && !is_void_type(last->expr->type)) {          // the value comes first
+    il_variable* value = make_temporary(rvalue_type_of(last->expr->type));
+    last->expr = assignment(variable_object(value), last->expr);
+    end_branch(first, list);
+    list.append(make_expression_statement(make_variable_operand(value)));
+  }
   end_branch(first, list);
   s->body = list.first;
   s->block->object_lifetime = nullptr;
