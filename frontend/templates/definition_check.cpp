@@ -329,10 +329,11 @@ meaning_of_declaration compare_with_member(symbol* member, const template_params
            : f_types_are_compatible(member->variable->type, type, cf_accept_error | cf_typeof_and_bounds) ? md_same
                                                                                                           : md_other;
   if (!is_function_type(type) || is_template == params.empty()) return md_other;
-  il_type* declared = is_template ? pattern_of_function_template(member) : member->routine->type;
-  if (type_contains_error(declared)) return md_unknown;
-  if (is_template && !same_function_template(member, params, type, false)) return md_other;
   if (is_template && !have_same_kinds(member->template_supplement->params, params)) return md_other;
+  il_type* declared = is_template ? pattern_of_function_template(member) : member->routine->type;
+  if (type_contains_error(declared) || type_contains_error(type))        // f(B<N>), and nobody knows N
+    return may_be_same_function(type, skip_typerefs(declared)) ? md_unknown : md_other;
+  if (is_template && !same_function_template(member, params, type, false)) return md_other;
   if (is_template)                     // template <class T> int f(T); template <class T> int *f(T); template <int> int f(int);
     return same_parameters(member->template_supplement->params, params) &&
                    f_identical_types(skip_typerefs(declared)->return_type, type->return_type)
@@ -365,8 +366,9 @@ defined_member find_defined_member(const template_symbol_supplement& of, const o
     if (!is_complete(f)) strange_end = lex.curr_token_position;
     free_param_ids(f.params);
   }
-  if (trial.has_failed() || !f.name.header || type_contains_error(f.state.declared_type)) return {nullptr, true};
   const bool is_function = is_function_type(f.state.declared_type);
+  if (trial.has_failed() || !f.name.header || (!is_function && type_contains_error(f.state.declared_type)))
+    return {nullptr, true};
   il_type* type = is_function ? skip_typerefs(f.state.declared_type) : f.state.declared_type;
   defined_member found{nullptr, false, false, strange_end, type, f.name.position,
                        !f.state.has_type_specifier && !f.state.has_specifier_error};

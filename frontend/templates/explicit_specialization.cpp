@@ -412,7 +412,7 @@ class instantiation_directive {
   // instantiated-class: class-key? attributes? named-class
   // "struct A<int>;", at "struct", or in older dialects "A<int>;". False: it declares a function or variable.
   bool instantiate_class() {
-    const bool has_key = begins_class(lex.curr_token);
+    const bool has_key = begins_class(lex.curr_token), is_union = lex.curr_token == tok_union;
     const bool may_lack_key = opt.microsoft_mode || (opt.gnu_cplusplus_mode && opt.gnu_version < 30400);
     if (has_key) get_token();
     else if (!may_lack_key || lex.curr_token != tok_identifier) return false;
@@ -429,6 +429,8 @@ class instantiation_directive {
     const symbol* named = scan_named_class(at, name);
     template_instance* instance = has_key ? instance_declared(named) : instance_named(named);
     if (lex.curr_token != tok_semicolon) return false;
+    if (instance && has_key && is_union != is_union_type(instance->instance_symbol->type))
+      return error_at(msg_union_nonunion_mismatch, at, instance->instance_symbol), true;
     if (instance && attributes && attributes->family == afm_gnu)
       apply_attributes(attributes, instance->instance_symbol->type, iek_type);
     if (instance) instantiate_class(*instance);

@@ -309,6 +309,35 @@ il_type* class_in_path(template_symbol_supplement& of, const outside_member& def
   return class_type && class_type->class_supplement->class_scope ? class_type : nullptr;           // else it has no body
 }
 
+// "B<U, V>" behind "template <class U, class V>": the template itself, and no specialisation.
+bool names_own_parameters(const cached_token* t, uint32_t args, const template_params& params) {
+  while (t && t->sequence_number != args) t = t->next;
+  for (const template_param& param : params) {
+    t = t ? t->next : nullptr;
+    if (!t || t->variant != ctv_identifier || t->locator.header != param.name.header) return false;
+    t = t->next;
+  }
+  return t && t->kind == tok_gt;
+}
+
+// "A<T>::B<U>::f": does the second header fit B? False after a message.
+bool inner_headers_fit(template_symbol_supplement& of, const outside_member& definition, const source_position& at) {
+  size_t header = 0;
+  for (size_t i = 0; i < definition.path.size(); ++i) {
+    const declared_name::part& part = definition.path[i];
+    if (!part.args) continue;
+    const template_params& params = definition.outer[++header];
+    if (!names_own_parameters(definition.tokens.first, part.args, params)) continue;
+    outside_member outer = definition;
+    outer.path.resize(i);
+    const il_type* class_type = class_in_path(of, outer, false);
+    const symbol* s = class_type ? own_class_member(class_type, part.name) : nullptr;
+    if (!s || s->kind != sk_class_template || s->template_supplement->is_alias) return true;
+    if (!fits_template_params(*s->template_supplement, params, true, at)) return false;
+  }
+  return true;
+}
+
 // "A<T>::B<U>::f", where A has no B, or one that is no template or has no body yet. False after a message.
 bool path_fits(template_symbol_supplement& of, const outside_member& definition, const source_position& at) {
   for (outside_member outer = definition; !outer.path.empty();) {
@@ -592,6 +621,7 @@ bool check_headers(const symbol* of, const declared_name& name, const std::vecto
 bool fits_class(template_symbol_supplement& of, const outside_member& member, const declared_name& name,
                 il_type* checked, const token_cache& tokens) {
   const source_position begin = tokens.first->position;
+  if (!inner_headers_fit(of, member, begin)) return false;
   if (!(checked ? fits_declaration(checked, name, member, begin) : path_fits(of, member, begin))) return false;
   if (!checked || name.is_class || name.is_enum) return true;
   token_cache plain = without_qualifier(tokens, name, checks_function_bodies());

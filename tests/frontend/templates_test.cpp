@@ -546,6 +546,11 @@ TEST(Templates, DeclarationsThatFitNoOther) {
           template <long N> void B<N>::f() { }
           template <long N> struct B;)",
        "2:150 3:150 4:150w"},
+      {R"(template <int N> struct Q { }; template <int N> struct A { int f(Q<N>); template <class T> struct B { void g(T); }; };
+          template <int M> int A<M>::f(Q<M>, char) { return 1; }
+          template <int M> template <int T> void A<M>::B<T>::g(int) { }
+          template union A<3>;)",
+       "2:150 3:150 4:470"},
       {R"(namespace N { template <class T> struct A { void f(); int m; static int s; }; } namespace M {
           template <> void N::A<int>::f() { }
           template <> int N::A<int>::s = 1; }
