@@ -47,12 +47,13 @@ class T2lSpirMeta {
   const tav2llvm::OclOption& options;
 };
 
-// const 1, restrict 2, volatile 4: what a pointer points to may be const and volatile, itself it may be restrict.
+// const 1, restrict 2, volatile 4: what a pointer points to may be const and volatile, itself it may be restrict. A
+// structure with a volatile member is volatile, as for programs that don't go by way of SPIR.
 uint32_t typeQualifierOf(const il_type* type) {
   if (!is_pointer_type(type)) return 0;
   const type_qualifier_set pointee = type_qualifiers(skip_typerefs_base_type(type), true);
   return (pointee & tq_const ? 1 : 0) | (type_qualifiers(type, true) & tq_restrict ? 2 : 0) |
-         (pointee & tq_volatile ? 4 : 0);
+         (isPointerToVolatile(type) ? 4 : 0);
 }
 
 llvm::MDNode* T2lSpirMeta::makeArgInfoNode(llvm::Function* function, const il_routine* routine) {

@@ -34,3 +34,11 @@ kernel void m(global float* p, int n) { p[n] = n; }
 // What always becomes part of its callers is still there for those in other programs.
 // HOST-DAG: define i32 @next(i32 %x)
 __attribute__((always_inline)) int next(int x) { return x + 1; }
+
+// A structure with a volatile member is volatile, whichever way the program goes.
+// RUN: %ir --march=gpu -DSTATE %s | grep -q 'volatilepointer.annotations.__OpenCL_change_kernel'
+// RUN: %ir --emit=spir -DSTATE %s | grep -q '"arg_type_qualifier", i32 4}'
+#ifdef STATE
+struct state { volatile int n; };
+kernel void change(global struct state* s) { s->n = 1; }
+#endif
