@@ -211,8 +211,10 @@ class member_scanner {
       uint32_t first = lex.curr_token_sequence_number;
       select_curr_construct_pragmas(false);
       if (lex.curr_token == tok_semicolon) {
+        const bool is_whole_body = !is_cplusplus() && !in_.last_field && next_token() == tok_rbrace;   // struct S { ; };
         cannot_bind_to_curr_construct();
-        diag_here(strict_or(sev_warning), msg_extra_semicolon);
+        if (!is_whole_body || opt.source_dialect != dialect_old_c)
+          diag_here(strict_or(sev_warning), is_whole_body ? msg_useless_decl : msg_extra_semicolon);
         get_token();
       } else if (lex.curr_token == tok_asm || lex.curr_token == tok_asm_ext) {
         asm_declaration(ap_nowhere, nullptr);
@@ -852,7 +854,7 @@ bool scan_class_definition(il_type* class_type, decl_parse_state& state) {
   if (lex.curr_token == tok_colon) bases = scan_base_specifiers(class_type);
   recognise_com_interface(class_type);
   if (lex.curr_token != tok_lbrace) {
-    error_here_and_flush_tokens(msg_missing_class_definition);
+    if (class_type->kind != tk_union) error_here_and_flush_tokens(msg_missing_class_definition);
     return false;
   }
   open_class in(class_type);

@@ -178,8 +178,9 @@ bool declare_friend_function(open_class& in, decl_parse_state& state, locator& n
     skip_function_body();
     return true;
   }
-  if (!is_function_type(state.declared_type)) {
+  if (!is_function_type(state.declared_type) || !name.header) {          // typedef void F(); friend F : 3;
     error_at(msg_bad_friend_decl, name.position);
+    flush_tokens();
     return false;
   }
   if (state.special_kind == sfk_constructor && !name.is_qualified)

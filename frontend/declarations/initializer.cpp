@@ -128,7 +128,7 @@ void check_zero_value(const source_position& at, const il_type* type) {
 
 // refused-initializer: '=' initializer-value
 void refuse_initializer(const symbol* s) {
-  if (s->is_class_member) error_here(msg_member_initializer_not_allowed);
+  if (scopes.stack[scopes.decl_scope_index].kind == sck_class) error_here(msg_member_initializer_not_allowed);
   else error_here(msg_cannot_initialize, s);
   get_token();
   il_type* type = error_type();

@@ -48,7 +48,7 @@ class declared_name {
   source_position position{};          // of the first
   uint32_t type_token = 0;             // "B<T>::t A<T>::f(": where the type begins, if it has no keyword
   bool is_class = false;               // "struct A<T>::B {", but not "struct S A<T>::f("
-  bool is_enum = false;
+  bool is_enum = false, is_function = false;
   source_position default_argument{}, second_declarator{};   // behind it, which no member may have
 
   void find(const token_cache& declaration) {            // in a replay of it
@@ -58,6 +58,7 @@ class declared_name {
         names_ == 1 && (lex.curr_token == tok_lbrace || lex.curr_token == tok_colon || lex.curr_token == tok_semicolon);
     is_class = is_tag && begins_class(first);
     is_enum = is_tag && first == tok_enum;
+    is_function = lex.curr_token == tok_lparen;
   }
 
  private:
@@ -544,6 +545,18 @@ message_id refusal_outside_class(token_kind token) {
   }
 }
 
+// Each instance would say it again.
+void drop_refused_specifiers(token_cache& tokens, const declared_name& name) {
+  for (cached_token** link = &tokens.first; *link && (*link)->sequence_number != name.first_token;) {
+    const cached_token& t = **link;
+    const message_id refusal = refusal_outside_class(t.kind);
+    const bool is_tolerated = opt.microsoft_bugs && t.kind == tok_static && name.is_function;
+    if (refusal) diag_at(is_tolerated ? sev_warning : sev_error, refusal, t.position);
+    if (refusal) *link = t.next;
+    else link = &(*link)->next;
+  }
+}
+
 // "B<T>::t A<T>::f()": a type that only an instance knows needs "typename".
 void check_type_in_front(const declared_name& name, const std::vector<template_params>& headers,
                          const token_cache& tokens) {
@@ -660,16 +673,13 @@ bool keep_definition(template_symbol_supplement& of, const declared_name& name, 
   if (!of.tokens.first && !name.is_class) return error_at(msg_incomplete_type_not_allowed, name.position), false;
   if (name.second_declarator) return error_at(msg_exp_semicolon, name.second_declarator), false;
   if (name.default_argument) error_at(msg_default_arg_expr_not_allowed, name.default_argument);
-  if (const message_id refusal = refusal_outside_class(tokens.first->kind)) {
-    error_at(refusal, begin);
-    member.tokens.first = tokens.first->next;              // each instance would say it again
-  }
   if (headers.size() > classes) {
     member.inner = std::move(headers.back());
     headers.pop_back();
   }
   member.outer = std::move(headers);
   il_type* checked = class_in_path(of, member, false);
+  drop_refused_specifiers(member.tokens, name);
   if (!fits_class(of, member, name, checked, tokens)) return false;
   std::vector<outside_member>& known = of.outside_members[name.member];
   known.push_back(std::move(member));

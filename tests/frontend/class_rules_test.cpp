@@ -174,7 +174,8 @@ TEST(ClassRules, Refused) {
        "struct A { void f(); }; void g() { } "
        "struct B { friend void A::f() { } friend void ::g() { } friend void ::h() { } };"},
       {"1:301 1:150", "struct A { int x; }; struct B : A { }; struct C { friend void B::x(); friend void A::x(); };"},
-      {"1:280", "struct A { friend inline struct B; };"},
+      {"1:280 2:280", "struct A { friend inline struct B; }; typedef void F();\nstruct C { friend F : 3; };"},
+      {"1:244", "struct A { }; union U : A;"},
       {"2:1778 3:1782 4:1779",
        "void f(); struct A { friend void g(A) = delete;\nfriend void f() = delete; }; template<class T> struct B { "
        "friend void h(B) = delete;\nfriend void i(B) = default; };\nvoid j(A a) { g(a); }"},

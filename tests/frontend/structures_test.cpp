@@ -16,7 +16,7 @@ TEST(Structures, Messages) {
       {"struct S { struct S s; };", "1:70"},
       {"struct S { int f(void); };", "1:171"},
       {"struct S { int tail[]; int x; };", "1:70"},
-      {"struct S { int x;; };", "1:384w"},
+      {"struct S { int x;; };\nstruct T { ; };", "1:384w 2:64w 2:621w"},
       {"struct S { int x };", "1:65w"},
       {"struct S { struct { int a; }; union { char a; }; }; void f(struct S s) { s.a = sizeof(int[sizeof s.a == 4 ? 1 : -1]); }",
        "1:1224w"},

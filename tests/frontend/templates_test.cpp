@@ -179,6 +179,17 @@ TEST(Templates, SpecialisationsInstantiationsAndDepth) {
        "3:1452 4:1452 6:1452"},
       {"template <class T> struct A { void f() { } void g() { } };\ntemplate struct A<int>;\ntemplate struct A<int>;",
        "3:763 3:763"},
+      // What stands in front of a member says so once, wherever it stands.
+      {"template <class T> struct A { void f(); void g(); static int s; };\ntemplate <class T> inline static void A<T>::f() { }\n"
+       "template <class T> void explicit A<T>::g() { }\ntemplate <class T> int static A<T>::s = 1;\ntemplate struct A<int>;",
+       "2:80 3:774 4:80"},
+      {"template <class T> struct A { void f(); }; template <class T> inline static void A<T>::f() { }", "1:80w", {"--microsoft"}},
+      // What another library has isn't made here.
+      {R"(template <class T> struct A { void f(); }; template <class T> void A<T>::f() { T::x(); } template <class T> void g(T) { T::x(); }
+          template struct __declspec(dllimport) A<int>; template extern struct A<char>; template extern void g<int>(int);
+          template __declspec(dllimport) void g<char>(char); void h(A<int> a, A<char> b) { a.f(); b.f(); g(1); g('a'); }
+          template void g(long);)",
+       "1:279", {"--microsoft"}},
       {"struct A { void f() { } static int s; };\ntemplate void A::f();\ntemplate int A::s;", "2:488 3:488"},
       // Its table of virtual functions is made with it, and what stands there.
       {R"(template <class T> struct B { virtual ~B() { T t = ""; } }; template <class T> struct D : B<T> { void f() { } };
