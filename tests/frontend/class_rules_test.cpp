@@ -163,6 +163,7 @@ TEST(ClassRules, Refused) {
        "struct A { template<class T> explicit void f(T); template<class T> explicit A(T);\n"
        "template<class T> explicit operator T();\ntemplate<class T> mutable void g(T);\ntemplate<class T> int;\n"
        "explicit friend struct B; };"},
+      {"1:790", "typedef void F(); struct A { template<class T> F; };"},
       {"1:1830", "struct A { template<class T> void f(T) = 0; };\nvoid g(A a) { a.f(1); }", "--microsoft"},
       {"1:1450", "struct A { static void __thiscall f(); };", "--microsoft"},
       {"5:184w 5:184w",
