@@ -231,7 +231,8 @@ void decl_variable(decl_parse_state& state, locator& name, bool is_definition) {
   if (!variable->symbol || (!is_redeclaration && scopes.function_scope_index < 0)) link_entity_to_symbol(variable, s);
 
   state.symbol = s;
-  record_symbol_declaration(is_definition ? su_definition : su_declaration, s, name.position);
+  const uint32_t defines = state.is_definition ? su_definition : su_definition | su_tentative;
+  record_symbol_declaration(is_definition ? defines : su_declaration, s, name.position);
   if (!state.is_new_entity) check_alignment_attribute(state, *variable, was_defined, name.position);
   attach_decl_attributes(state);
   apply_variable_dll_interface(*variable, state, name);

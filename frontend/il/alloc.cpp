@@ -435,12 +435,12 @@ uint32_t print_il_statistics() {
 }
 
 const char* il_entry_kind_name(il_entry_kind kind) {
-  static constexpr const char* kNames[] = {
-#define FE_ENTRY(value, name, text) text,
+  switch (kind) {                      // the values have gaps
+#define FE_ENTRY(value, name, text) case iek_##name: return text;
 #include "frontend/il/entry_kinds.def"
 #undef FE_ENTRY
-  };
-  return kind < iek_last ? kNames[kind] : "last";
+    default: return "last";
+  }
 }
 
 } // namespace fe

@@ -85,8 +85,8 @@ static std::set<std::string> members_of(const il_type* type) {
   for (const il_variable* variable = scope ? scope->variables.first : nullptr; variable; variable = variable->next)
     add(linker_name(variable, iek_variable), variable);
   for (const il_using_decl* use = scope ? scope->using_decls.first : nullptr; use; use = use->next)
-    if (const char* name = static_cast<const source_corresp*>(use->entity)->name)
-      members.insert(std::string(name) + " used " + std::to_string(use->access));
+    if (const auto* entity = static_cast<const source_corresp*>(use->entity); entity && entity->name)  // no template
+      members.insert(std::string(entity->name) + " used " + std::to_string(use->access));
   for (const il_routine_list_entry* f = type->class_supplement->friend_routines; f; f = f->next)
     if (!f->routine->template_args) members.insert(linker_name(f->routine, iek_routine) + " friend");
   for (const il_class_list_entry* f = type->class_supplement->friend_classes; f; f = f->next)

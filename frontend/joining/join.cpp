@@ -7,6 +7,7 @@
 // A program of C++ is lowered behind that, as one.
 #include "frontend/joining/join.h"
 
+#include <cstring>
 #include <deque>
 #include <string>
 #include <string_view>
@@ -24,6 +25,7 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/expr.h"
 #include "frontend/il/fields.h"
+#include "frontend/il/make_type.h"
 #include "frontend/il/needed.h"
 #include "frontend/il/region.h"
 #include "frontend/il/source_file.h"
@@ -238,8 +240,8 @@ class joined_names {
     if (!key.empty()) table_of(entity, kind).emplace(key, named{entity, kind, enumeration});
   }
   void enter(source_corresp* entity, il_entry_kind kind) { enter(key_of(entity, kind), entity, kind); }
-  void enter_other_keys(il_routine* routine) {           // of C++: they have keys with their parameters in them
-    if (is_cplusplus() && !routine->is_class_member && is_external(routine))
+  void enter_other_keys(il_routine* routine) {           // those of C++ have keys with their parameters in them
+    if (!routine->is_class_member && is_external(routine))
       functions_.emplace(keys_.emplace_back(qualified_name(routine)), named{routine, iek_routine, nullptr});
     enter_without_linkage(routine, iek_routine);
   }
@@ -254,6 +256,14 @@ class joined_names {
   template <class Entity> void enter_without_linkage(Entity* entity, il_entry_kind kind) {
     enter(key_without_linkage(entity, kind), entity, kind);
   }
+  // extern int f(int) __asm__("g"), g(long); are one for linkers alone.
+  const named* with_source_name(const il_routine* routine, const named* known) {
+    if (!known || !(routine->has_external_name || known->entity->has_external_name)) return known;
+    if (is_cplusplus() && routine->linkage != lk_c) return known;          // the key had its source name
+    const named* namesake = find(functions_, keys_.emplace_back(qualified_name(routine)));
+    return namesake && !strcmp(namesake->entity->name, known->entity->name) ? namesake : known;
+  }
+  const named* with_source_name(const il_variable*, const named* known) { return known; }
   // Functions share a name with overloads and templates, and classes with functions and variables.
   static bool can_share_name(const named& a, const named& b) {
     const auto is_function = [](const named& one) {
@@ -380,6 +390,10 @@ void joined_names::pair_members(il_scope* scope, type_pairs& pairs) {
     if (!partner || partner->kind != iek_variable) continue;
     il_type *type = skip_typerefs(variable->type),
             *other = skip_typerefs(static_cast<il_variable*>(partner->entity)->type);
+    while (type->kind == other->kind && (type->kind == tk_array || type->kind == tk_pointer)) {
+      type = skip_typerefs(type->kind == tk_array ? type->element_type : type->pointed_type);
+      other = skip_typerefs(other->kind == tk_array ? other->element_type : other->pointed_type);
+    }
     if (is_tag(type) && is_tag(other) && is_unnamed(type) && is_unnamed(other)) pairs.add(type, other);
   }
 }
@@ -506,6 +520,7 @@ template <class Entity> void joined_names::merge(Entity* entity, Entity* partner
       {declaration(entity), declaration(partner), entity->type, partner->type, are_definitions, differ});
   if (!are_definitions) check_declarations(entity, partner);
   const bool is_address_taken = entity->is_address_taken || partner->is_address_taken;
+  il_type *type = entity->type, *partner_type = partner->type;
   if (rank > partner_rank) {
     remove_body(partner);
     const bool is_needed = partner->is_needed;
@@ -517,6 +532,8 @@ template <class Entity> void joined_names::merge(Entity* entity, Entity* partner
     remove_body(entity);
   }
   partner->is_address_taken = is_address_taken;
+  il_type* aligned = type_with_alignment_of(partner->type, partner->type == type ? partner_type : type);
+  if (aligned != partner->type) open(partner->type = aligned);             // as either unit counts on it
   set_canonical_entity(entity, partner);
 }
 
@@ -524,6 +541,7 @@ template <class Entity> void joined_names::take(il_list<Entity> list, il_list<En
   for (Entity *entity = list, *next; entity; entity = next) {
     next = entity->next;
     const named* known = is_external(entity) ? find(ordinary_, key_of(entity, kind)) : nullptr;
+    known = with_source_name(entity, known);
     if (!known) known = find(ordinary_, key_without_linkage(entity, kind));
     if (!known && is_cplusplus() && is_external(entity) && !entity->is_class_member)
       known = of_other_kind(entity, kind);

@@ -80,7 +80,7 @@ void note_variable_set(symbol* s) {
 
 void record_symbol_declaration(uint32_t use, symbol* s, const source_position& at) {
   // A later definition of a C variable takes the place of a tentative one.
-  bool moves = !s->is_defined || (!is_cplusplus() && s->kind == sk_variable);
+  bool moves = !s->is_defined || (!is_cplusplus() && s->kind == sk_variable && !(use & su_tentative));
   if ((use & su_definition) && moves) {
     s->is_defined = true;
     s->position = at;

@@ -7,7 +7,7 @@
 namespace fe {
 
 enum symbol_use : uint32_t {
-  su_declaration = 0x1, su_definition = 0x2, // declarations
+  su_declaration = 0x1, su_definition = 0x2, su_tentative = 0x200, // declarations; C's "int x;" in a file
   su_reference = 0x4, su_value = 0x8, su_modified = 0x10, su_address = 0x20, su_undefined = 0x40,
   su_rvalue_bound = 0x2000, su_unevaluated = 0x4000, su_folded = 0x10000,
   su_again = 0x20000                   // of the same name at the same place: "a[0]" takes a's address, then its value

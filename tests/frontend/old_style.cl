@@ -6,6 +6,7 @@
 // RUN: echo 'int f(a) static int a; { return a; }' > %t && (! %fe %t 2>&1) | FileCheck --check-prefix=STATIC %s
 // STATIC: invalid storage class for a parameter
 // RUN: printf 'int y = 1;\nint y;\nchar y;' > %t && (! %fe --opencl=0 %t 2>&1) | FileCheck --check-prefix=TENTATIVE %s
+// RUN: printf 'int y;\nint y;\nchar y;' > %t && (! %fe --opencl=0 %t 2>&1) | FileCheck --check-prefix=TENTATIVE %s
 // TENTATIVE: (declared at line 1)
 int later();
 int f(a, b, c) float a; char b; float c; { return (int)(a + c) * 100 + b; }
