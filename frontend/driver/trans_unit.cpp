@@ -194,7 +194,8 @@ static std::vector<il_template*> templates_of_unit() {
 
 static void join_other_units() {
   if (job.other_units.empty()) return;
-  unit_joiner joiner(templates_of_unit());
+  std::vector<il_template*> all = templates_of_unit();
+  unit_joiner joiner(all);
   for (idle_unit& unit : job.other_units) {
     unit.exchange_with_current();
     finish_unit(il.header.primary_scope);
@@ -202,8 +203,10 @@ static void join_other_units() {
     const std::vector<il_template*> named = templates_of_unit();
     unit.exchange_with_current();
     joiner.join(other, unit.give_bodies(), named);
+    all.insert(all.end(), named.begin(), named.end());
   }
   joiner.finish();
+  for (il_template* one : all) one->parent_scope = nullptr;        // lowering empties namespaces
   if (!diag.error_count) check_il(il_form::parsed);
 }
 
