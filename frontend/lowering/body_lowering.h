@@ -52,6 +52,7 @@ class body_lowering {
 
  private:
 
+  using label_set = std::unordered_set<const il_label*>;
   struct live_object {
     il_expr_node* object;              // an lvalue that can be evaluated again
     il_routine* destructor;
@@ -65,7 +66,7 @@ class body_lowering {
     bool is_result = false;            // returned_
     il_expr_node* tables = nullptr;    // of a base with virtual bases: what it finds where its table pointer will be
     bool lasts = false;                // a temporary, until the block ends
-    const std::unordered_set<const il_label*>* loop_labels = nullptr;    // of a loop's condition: other jumps end it
+    const label_set* labels = nullptr; // if there are some, jumps to all others end it
   };
   static constexpr int no_region = 0xFFFF;
   struct pending_operation { il_expr_node *node, *rest; };   // `rest`: its operands behind the first
@@ -76,6 +77,8 @@ class body_lowering {
   void lower_statement(il_statement* s, statements& out);
   void lower_branch(il_statement*& s); // one that isn't in a list
   void lower_block(il_statement* s, bool gives_value = false);
+  void lower_inner(il_statement* first_statement, statements& list, bool gives_value = false); // and ends what they begin
+  static label_set labels_in(il_statement* s);
   void lower_if(il_statement* s);
   void lower_loop(il_statement* s, statements& out);
   void lower_goto(il_statement* s, statements& out);
@@ -99,6 +102,7 @@ class body_lowering {
   il_expr_node* lower_lasting_temporary(il_expr_node* node);
   void note_static_object(il_variable* object, il_routine* destructor, statements& out);
   void end_branch(size_t first, statements& list);         // where it can be left at its end; takes them off live_
+  void take_off(size_t first, size_t count);               // live_
   void end_objects(size_t first, statements& out);         // of a block; they stay in live_
 
   // --- Objects (objects.cpp): how one begins and ends. An object is an lvalue without side effects; it is copied ---
@@ -198,6 +202,7 @@ class body_lowering {
   il_variable* result_ = nullptr;      // the hidden parameter: where the function builds the object that it returns
   std::vector<live_object> live_;
   std::unordered_map<const il_label*, size_t> live_at_label_;              // of labels that came before
+  const label_set* labels_around_ = nullptr;               // in the innermost statement that ends temporaries
   std::unordered_map<const il_dynamic_init*, il_variable*> temporaries_;   // by what makes them
   struct lasting_temporary { const il_dynamic_init* init; il_variable* variable; };
   std::vector<lasting_temporary> lasting_;  // of the static object at hand: what its references are bound to

@@ -389,9 +389,9 @@ void body_lowering::lower_handler(il_handler* handler, const il_object_lifetime*
     live_.back().is_result = caught == returned_;
     add_work(enter_region(live_.back()), body);
   }
-  lower_list(handler->body, body);
+  lower_inner(handler->body, body);
   end_objects(first, body);
-  live_.resize(first);
+  take_off(first, live_.size() - first);
   handler->body = as_statement(body);
 }
 
@@ -407,7 +407,7 @@ void body_lowering::lower_try(il_statement* s, statements& out) {
   const size_t first = live_.size();
   statements list{};
   if (parts.is_function_try_block) begin_object(list);
-  lower_list(parts.body, list);
+  lower_inner(parts.body, list);
   end_branch(first, list);
   live_.pop_back();
   il_statement* body = as_statement(list);

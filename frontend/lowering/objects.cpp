@@ -466,6 +466,7 @@ void body_lowering::note_live(il_dynamic_init* init, il_expr_node* object, il_ex
   while (temporaries_last_ && lifetime->kind == olk_expr_temporary) lifetime = lifetime->parent_lifetime;
   live_.push_back({again(object), init->destructor, lifetime, flag, destruct_all});
   live_.back().lasts = temporaries_last_;
+  if (opt.long_lifetime_temps) live_.back().labels = labels_around_;
   construction = sequence(construction, enter_region(live_.back()));
 }
 

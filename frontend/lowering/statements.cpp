@@ -253,22 +253,33 @@ void body_lowering::lower_list(il_statement* first, statements& out) {
 
 void body_lowering::end_branch(size_t first, statements& list) {
   if (control_goes_on(list)) end_objects(first, list);
-  live_.resize(first);
+  take_off(first, live_.size() - first);
 }
 
-void body_lowering::lower_branch(il_statement*& s) {
-  if (!s) return;
-  const size_t first = live_.size();
-  statements list{};
-  lower_list(s, list);
-  end_branch(first, list);
-  s = as_statement(list);
+void body_lowering::take_off(size_t first, size_t count) {
+  live_.erase(live_.begin() + ptrdiff_t(first), live_.begin() + ptrdiff_t(first + count));
+  if (!opt.long_lifetime_temps) return;                    // else no jump leads back into a statement that has ended
+  for (auto& [label, before] : live_at_label_)
+    if (before > first) before = std::max(first, before - std::min(before, count));
 }
 
-void body_lowering::lower_block(il_statement* s, bool gives_value) {
+// With --long_lifetime_temps, lifetimes don't tell which jumps leave a statement that ends temporaries.
+body_lowering::label_set body_lowering::labels_in(il_statement* s) {
+  label_set labels;
+  if (!opt.long_lifetime_temps) return labels;
+  expr_walk_control control;
+  control.pre_statement_callback = [&](il_statement* inner, expr_walk_control&) {
+    if (inner->kind == stmk_label) labels.insert(inner->label);
+  };
+  for (; s; s = s->next) walk_statement_tree(s, control);
+  return labels;
+}
+
+void body_lowering::lower_inner(il_statement* first_statement, statements& list, bool gives_value) {
   const size_t first = live_.size();
-  statements list{};
-  lower_list(s->body, list);
+  const label_set labels = labels_in(first_statement);
+  const label_set* around = std::exchange(labels_around_, &labels);
+  lower_list(first_statement, list);
   il_statement* last = gives_value && live_.size() > first ? list.last : nullptr;
   if (last && last->kind == stmk_expr && !is_void_type(last->expr->type)) {          // the value comes first
     il_variable* value = make_temporary(rvalue_type_of(last->expr->type));
@@ -277,6 +288,22 @@ void body_lowering::lower_block(il_statement* s, bool gives_value) {
     list.append(make_expression_statement(make_variable_operand(value)));
   }
   end_branch(first, list);
+  labels_around_ = around;
+}
+
+void body_lowering::lower_branch(il_statement*& s) {
+  if (!s) return;
+  statements list{};
+  lower_inner(s, list);
+  s = as_statement(list);
+}
+
+void body_lowering::lower_block(il_statement* s, bool gives_value) {
+  statements list{};
+  const il_scope* scope = s->block->scope;
+  const bool has_lifetime = s->block->object_lifetime || (scope && scope->object_lifetime);
+  if (has_lifetime || gives_value || !opt.long_lifetime_temps) lower_inner(s->body, list, gives_value);
+  else lower_list(s->body, list);      // temporaries end with a block around it
   s->body = list.first;
   s->block->object_lifetime = nullptr;
 }
@@ -307,7 +334,7 @@ void body_lowering::lower_statement(il_statement* s, statements& out) {
       for (size_t i = live_.size(); i-- > first;)
         if (!live_[i].lasts) {
           add_work(end_object(i, opt.long_lifetime_temps), list);
-          live_.erase(live_.begin() + ptrdiff_t(i));
+          take_off(i, 1);
         }
       s = as_statement(list);
       break;
@@ -397,19 +424,13 @@ void body_lowering::lower_loop(il_statement* s, statements& out) {
   test->expr = make_operation(eok_not, integer_type(ik_int), s->expr);
   test->body = as_statement(leave);
   body.append(test);
-  std::unordered_set<const il_label*> labels;
-  if (opt.long_lifetime_temps) {       // then the lifetimes don't tell which jumps leave the loop
-    expr_walk_control control;
-    control.pre_statement_callback = [&](il_statement* inner, expr_walk_control&) {
-      if (inner->kind == stmk_label) labels.insert(inner->label);
-    };
-    walk_statement_tree(rest, control);
-    for (size_t i = first; i < live_.size(); ++i) live_[i].loop_labels = &labels;
-  }
+  const label_set labels = labels_in(rest);
+  if (opt.long_lifetime_temps)
+    for (size_t i = first; i < live_.size(); ++i) live_[i].labels = &labels;
   lower_branch(rest);
   body.append(rest);
   end_objects(first, body);
-  live_.resize(first);
+  take_off(first, live_.size() - first);
   s->expr = make_integer_operand(1, ik_int);
   s->body = as_statement(body);
   out.append(s);
@@ -423,8 +444,8 @@ void body_lowering::lower_goto(il_statement* s, statements& out) {
   const size_t before = label == live_at_label_.end() ? live_.size() : label->second;
   for (size_t i = live_.size(); i-- > 0;) {
     const bool stays = !live_[i].lifetime || !s->object_lifetime || encloses(live_[i].lifetime, s->object_lifetime);
-    const bool leaves_loop = live_[i].loop_labels && !live_[i].loop_labels->count(s->label);
-    if (!stays || leaves_loop || i >= before) add_work(end_object(i, false), out);
+    const bool leaves = live_[i].labels && !live_[i].labels->count(s->label);
+    if (!stays || leaves || i >= before) add_work(end_object(i, false), out);
   }
   s->object_lifetime = nullptr;
   out.append(s);
