@@ -36,8 +36,8 @@ kernel void m(global float* p, int n) { p[n] = n; }
 __attribute__((always_inline)) int next(int x) { return x + 1; }
 
 // A structure with a volatile member is volatile, whichever way the program goes.
-// RUN: %ir --march=gpu -DSTATE %s | grep -q 'volatilepointer.annotations.__OpenCL_change_kernel'
-// RUN: %ir --emit=spir -DSTATE %s | grep -q '"arg_type_qualifier", i32 4}'
+// RUN: %ir --march=gpu -DSTATE %s | grep 'volatilepointer.annotations.__OpenCL_change_kernel' >/dev/null
+// RUN: %ir --emit=spir -DSTATE %s | grep '"arg_type_qualifier", i32 4}' >/dev/null
 #ifdef STATE
 struct state { volatile int n; };
 kernel void change(global struct state* s) { s->n = 1; }
