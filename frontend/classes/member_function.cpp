@@ -511,7 +511,7 @@ static void take_calling_convention(il_type* defined, const il_type* declared, c
 
 // The function that "void S::f() { }" defines, of those that S declares; `s` has the same parameters. Null after an
 // error.
-static symbol* function_to_define(const decl_parse_state& state, const locator& name, const symbol* declared, symbol* s,
+static symbol* function_to_define(const decl_parse_state& state, const locator& name, symbol* declared, symbol* s,
                                   bool is_definition) {
   const source_position& at = name.position;
   const il_routine* routine = s ? underlying_symbol(s)->routine : nullptr;
@@ -531,7 +531,7 @@ static symbol* function_to_define(const decl_parse_state& state, const locator& 
     else error_at(msg_inherited_member_not_allowed, at);
     return nullptr;
   }
-  if (symbol* instance = s || is_definition ? nullptr : function_instance_in_set(name.symbol, state.declared_type))
+  if (symbol* instance = s || is_definition ? nullptr : function_instance_in_set(declared, state.declared_type))
     return error_at(msg_old_specialization_not_allowed, at, instance), nullptr;
   if (!s || !returns_same_type(routine, state.declared_type)) {
     const bool is_set = declared->kind == sk_overloaded_function;

@@ -277,6 +277,11 @@ TEST(RefusedClasses, DefinitionsOutside) {
           B::B() { }
           C::C(const C &) { })",
        "2:336 3:150 4:336 5:150 6:150"},
+      {R"(struct S { S(); S(int); template <class T> S(T *); };
+          S::S(char);
+          S::S(int);
+          S::S(char *);)",
+       "2:496 3:395 4:798"},
       {R"(namespace N {
             void *operator new(unsigned);
             void operator delete(void *); }
