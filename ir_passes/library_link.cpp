@@ -44,6 +44,7 @@ class LibraryLinkState {
   void need(StringRef name) {
     if (seen.insert(name).second) pending.push_back(name.str());
   }
+  void nameApart();
   bool resolve(std::string& error);
   bool checkDeclarations(std::string& error) const;
   bool link(std::string& error);
@@ -119,6 +120,17 @@ bool LibraryLinkState::scan(GlobalValue& value, std::string& error) {
   for (Value* operand : value.operands())  // initialisers and what an alias stands for
     scanConstant(*cast<Constant>(operand));
   return true;
+}
+
+// What the program defines is its own, whatever it is called. The library and the code generator mean theirs. Objects for a
+// linker keep the names that others may ask for.
+void LibraryLinkState::nameApart() {
+  for (GlobalValue& own : program.global_values()) {
+    if (own.isDeclaration() || own.isWeakForLinker() || !(isOpenCL || own.hasLocalLinkage())) continue;
+    const auto* function = dyn_cast<Function>(&own);
+    if (function && (isOfLibrary(*function) || isOpenCLKernel(*function) || isKernelStub(*function))) continue;
+    if (own.getName().startswith("__zoril_") || find(own.getName())) own.setName("own." + own.getName());
+  }
 }
 
 bool LibraryLinkState::resolve(std::string& error) {
@@ -232,6 +244,7 @@ void defineConstantFunction(StringRef name, uint32_t value, Module& module) {
   IntegerType* word = Type::getInt32Ty(context);
   auto* function = dyn_cast<Function>(module.getOrInsertFunction(name, word).getCallee());
   if (!function || !function->isDeclaration()) return;
+  function->addFnAttr(kOfLibrary);
   for (Attribute::AttrKind kind : {Attribute::AlwaysInline, Attribute::NoUnwind, Attribute::ReadNone})
     function->addFnAttr(kind);
   IRBuilder<>(BasicBlock::Create(context, "entry", function)).CreateRet(ConstantInt::get(word, value));
@@ -241,6 +254,7 @@ bool linkWithLibraries(Module& program, std::vector<std::unique_ptr<Module>> mod
                        std::string& error) {
   const LlvmCompileOptions* options = compileOptionsOf(program.getContext());
   LibraryLinkState state(program, std::move(modules), open);
+  state.nameApart();
   for (const Function& function : program) {
     if (function.isIntrinsic() || function.hasLocalLinkage()) continue;
     if (!function.isDeclaration() && !function.isWeakForLinker()) continue;

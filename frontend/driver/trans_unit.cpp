@@ -214,7 +214,10 @@ static void finish_il(il_scope* file_scope, const run_request& request) {
   finish_unit(file_scope);
   join_other_units();
   if (diag.error_count) return;
-  if (opt.opencl_level) settle_redeclared_builtins(file_scope);
+  if (opt.opencl_level) {
+    settle_redeclared_builtins(file_scope);
+    name_apart_from_builtins(file_scope);
+  }
   if (is_cplusplus() && !opt.no_code_gen) {                // afterwards it is plain C
     if (opt.remove_unneeded_entities) mark_needed_entities(file_scope);
     lower_cplusplus(file_scope);

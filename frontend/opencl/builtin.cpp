@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "frontend/base/settings.h"
@@ -415,6 +416,21 @@ void settle_redeclared_builtins(il_scope* file_scope) {
 }
 
 // What SPIR leaves open until the program is loaded.
+void name_apart_from_builtins(il_scope* file_scope) {
+  std::unordered_set<std::string_view> taken;
+  for (const il_routine* r = file_scope->routines; r; r = r->next)
+    if (is_builtin_routine(r) && r->is_referenced && r->name) taken.insert(r->name);
+  const auto name_apart = [&](source_corresp* own) {
+    if (!own->name || !taken.count(own->name)) return;
+    if (!own->has_external_name) own->alt_name = own->name;
+    own->name = copy_string_to_il(true, ("own." + std::string(own->name)).c_str());
+    own->has_external_name = true;
+  };
+  for (il_routine* r = file_scope->routines; r; r = r->next)
+    if (r->is_defined && !r->is_kernel && !is_builtin_routine(r)) name_apart(r);
+  for (il_variable* v = file_scope->variables; v; v = v->next) name_apart(v);
+}
+
 static void declare_spir_functions() {
   const auto declare = [](const std::string& name, il_type* result) {
     enter_opencl_builtin_nonoverloaded(name.c_str(), make_routine_type(result), bfk_other);
@@ -489,8 +505,11 @@ void declare_opencl_builtins() {
     il_type* size = integer_type(target.size_t_int_kind);
     il_type *local = make_routine_type(void_pointer_in(as_local), {size}),
             *region = make_routine_type(void_pointer_in(as_region), {size});
-    enter_opencl_builtin_nonoverloaded("__zor_get_local_mem_addr", local, bfk_misc);
-    enter_opencl_builtin_nonoverloaded("__zor_get_region_mem_addr", region, bfk_misc);
+    const auto enter = [](const char* name, il_type* type) {
+      return enter_opencl_builtin_nonoverloaded(name, type, bfk_misc)->routine;
+    };
+    opencl_builtins.local_memory = enter("__zor_get_local_mem_addr", local);
+    opencl_builtins.region_memory = enter("__zor_get_region_mem_addr", region);
     enter_opencl_builtin_nonoverloaded("debug_break", make_routine_type(void_type()), bfk_other);
   }
   switch_to_il_region(saved);

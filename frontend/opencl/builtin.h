@@ -35,6 +35,7 @@ struct opencl_builtin_state {          // of a translation unit
   std::unordered_map<const symbol_header*, std::vector<const opencl_builtin_row*>> lazy_rows;
   // Without overloads: the functions that a name can mean which is declared for any arguments.
   std::unordered_map<const symbol_header*, std::vector<symbol*>> generic_instances;
+  il_routine *local_memory = nullptr, *region_memory = nullptr;    // tell a host's kernels where that is
   symbol* hidden_select = nullptr;     // by a function of a C program; "?:" on vectors still calls it
 };
 extern thread_local opencl_builtin_state& opencl_builtins;
@@ -49,6 +50,8 @@ void declare_pending_pipe_builtins();  // for the packets that record_pipe_eleme
 symbol* declare_lazybuiltin_remaining(symbol* first);    // the overload declared last
 // float sqrt(float);    is the built-in function when the program, all of which is read, doesn't define it.
 void settle_redeclared_builtins(il_scope* file_scope);
+// int __sqrt_f32(int x) { ... }    is called otherwise outside when the program also has sqrt(x).
+void name_apart_from_builtins(il_scope* file_scope);
 
 // A function of one signature, under its own name.
 symbol* enter_opencl_builtin_nonoverloaded(const char* name, il_type* routine_type, uint16_t kind);

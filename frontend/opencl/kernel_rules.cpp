@@ -12,10 +12,11 @@
 #include "frontend/il/make_type.h"
 #include "frontend/il/operation.h"
 #include "frontend/il/region.h"
+#include "frontend/opencl/builtin.h"
 #include "frontend/opencl/extension.h"
 #include "frontend/opencl/kernel_info.h"
 #include "frontend/opencl/opencl_type.h"
-#include "frontend/scopes/lookup.h"
+#include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
@@ -169,10 +170,8 @@ static std::string unused_name(const std::string& wanted) {
 }
 
 static void bind_at_run_time(il_variable* variable, bool is_region, uint64_t offset) {
-  locator name = null_locator;
-  const char* query = is_region ? "__zor_get_region_mem_addr" : "__zor_get_local_mem_addr";
-  find_symbol(query, uint32_t(strlen(query)), name.header);
-  il_routine* routine = file_scope_id_lookup(name)->routine;
+  il_routine* routine = is_region ? opencl_builtins.region_memory : opencl_builtins.local_memory;
+  routine->is_referenced = true;
   il_expr_node* callee = make_routine_address_operand(routine);
   callee->next = make_integer_operand(int64_t(offset), target.size_t_int_kind);
   il_expr_node* call = make_operation(eok_call, skip_typerefs(routine->type)->return_type, callee);

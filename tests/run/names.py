@@ -122,7 +122,7 @@ class Names:
 class Program:
     def __init__(self, name, text):
         runs = re.findall(r"RUN:.*%run.*", text)
-        quoted = re.search(r"-o (?:'([^']*)'|\"([^\"$]*)|(-\S+))", runs[0]) if runs else None
+        quoted = re.search(r"-o (?:'([^']*)'|\"([^\"$]*?)(?: -\w*\$|[\"$])|(-\S+))", runs[0]) if runs else None
         self.name = name
         self.options = OPTIONS + ("".join(t or "" for t in quoted.groups()) if quoted else "")
         self.tokens = TOKEN.findall(re.sub(r"^(//|;) [-A-Z]+:.*\n", "", text, flags=re.M))
