@@ -127,13 +127,14 @@ TEST(Templates, InstancesAndDeduction) {
           )" IS("sizeof(use(a)) == 1 && sizeof(use(b)) == 2"),
        ""},
       // What a declaration may say, but no instance: then that is none.
-      {R"(template <int> struct I { }; template <class T> T make();
+      {R"(template <int> struct I { }; template <class T> T make(); template <class T> struct S { typedef T type; };
           template <int N> char (&f(int (*)[N]))[1]; template <int N> char (&f(...))[2];
           template <class T> char (&g(I<sizeof(T)> *))[1]; template <class T> char (&g(...))[2];
           template <class T> char (&h(I<sizeof(char(make<T>()))> *))[1]; template <class T> char (&h(...))[2];
           int (*none)[0]; int size = sizeof(void) + sizeof(char(none));
-          )" IS("sizeof(f<0>(0)) == 2 && sizeof(g<void>(0)) == 2 && sizeof(h<int *>(0)) == 2")
-              IS("sizeof(f<1>(0)) == 1 && sizeof(g<int>(0)) == 1 && sizeof(h<int>(0)) == 1"),
+          template <class T> char (&k(int (*)(typename S<T>::type)))[1]; template <class T> char (&k(...))[2];
+          )" IS("sizeof(f<0>(0)) == 2 && sizeof(g<void>(0)) == 2 && sizeof(h<int *>(0)) == 2 && sizeof(k<void>(0)) == 2")
+              IS("sizeof(f<1>(0)) == 1 && sizeof(g<int>(0)) == 1 && sizeof(h<int>(0)) == 1 && sizeof(k<int>(0)) == 1"),
        "5:70w 5:770w 5:69w"},
       {R"(template <class T> struct A { }; template <class T> void f(A<T> &, T); template <class T> class B;
           template <class T> int f(A<char> &, const B<T> &);
