@@ -156,7 +156,11 @@ void check_destructor(il_type* type, const source_position& at, bool is_base) {
   if (!object) return;
   const class_symbol_supplement& members = members_of(object);
   if (members.destructor) {
-    if (!members.destructor->routine->is_deleted) check_member_access(members.destructor, is_base ? nullptr : object, at);
+    const il_routine& routine = *members.destructor->routine;
+    if (!routine.is_deleted) check_member_access(members.destructor, is_base ? nullptr : object, at);
+    const bool is_constant = address_space_of(own_qualifiers(type)) == as_constant;      // it lies elsewhere until then
+    if (!is_constant && !reaches_object(*skip_typerefs(routine.type)->routine_supplement, type, true))
+      error_in_expr_at(msg_object_qualifiers_incompatible, at);                          // ~S() global
     record_symbol_reference(su_reference, members.destructor, at, false);
   } else if (members.destructor_is_suppressed && opt.microsoft_version >= kFirstThatMissesIt) {
     soft_error_at(msg_suppressed_destructor_needed, at, object);
@@ -356,7 +360,13 @@ void check_elided_copy(const operand& value, il_type* type, bool is_explicit) {
     return;                                              // it was copied
   symbol *chosen = nullptr, *takes_objects = nullptr;
   bool has_templates = false, is_ambiguous = false;      // S(const S &, int = 0) and S(const S &, char = 0)
-  for (symbol* s : overloads_of(members_of(class_type).constructors)) {
+  symbol* constructors = members_of(class_type).constructors;
+  const il_type* memory = object_for_constructors(constructors, type);
+  const auto is_for_object = [&](const symbol* s, bool has_copies = false) {       // S(const S &) global
+    const il_routine_type_supplement& function = *skip_typerefs(s->routine->type)->routine_supplement;
+    return reaches_object(function, memory ? memory : class_type, has_copies);
+  };
+  for (symbol* s : overloads_of(constructors)) {
     if (s->kind == sk_function_template) {
       const il_param_type* first = s->template_supplement->pattern->routine_supplement->param_types;
       const bool takes_named_alone = first && is_reference_type(first->type) && !is_rvalue_reference_type(first->type) &&
@@ -371,8 +381,11 @@ void check_elided_copy(const operand& value, il_type* type, bool is_explicit) {
     };
     const bool moves = is_rvalue_reference_type(first_type(s));
     if (without_private(qualifiers) & tq_address_space) continue;        // S(const __global S &)
+    if (!is_for_object(s, true)) continue;
     if (s->routine->is_explicit_ctor && !is_explicit) continue;
     if (!moves && (qualifiers & (tq_const | tq_volatile)) != tq_const) takes_objects = s;
+    else if (chosen && is_for_object(s) < is_for_object(chosen)) continue;
+    else if (chosen && is_for_object(s) > is_for_object(chosen)) chosen = s, is_ambiguous = false;
     else if (chosen && f_identical_types(first_type(s), first_type(chosen))) is_ambiguous = true;
     else if (!chosen || moves) chosen = s, is_ambiguous = false;
   }

@@ -93,14 +93,21 @@ kernel void own(global int *out, global Owned *g) {
 }
 
 // So can constructors, which the memory of the new object chooses.
-// RUN: for t in host gpus; do for l in 0 3; do %run -k constructed -t $t -o "-w -x vuz++ -O$l" %s i32[7]:0 i32[4]:0; done; done | FileCheck %s --check-prefix=MADE
-// MADE-COUNT-4: i32[]:1,3,4,107,2,109,5
+// RUN: for t in host gpus; do for l in 0 3; do %run -k constructed -t $t -o "-w -x vuz++ -O$l" %s i32[8]:0 i32[4]:0; done; done | FileCheck %s --check-prefix=MADE
+// MADE-COUNT-4: i32[]:1,3,4,107,2,109,5,6
 struct Made {
   int x;
   Made(int v) { x = v; }
   Made(int v) __global { x = v + 100; }
   Made() __private { x = 3; }
   Made() __global { x = 2; }
+};
+struct Copied {
+  int x;
+  Copied(int v) { x = v; }
+  Copied(int v) __global { x = v + 100; }
+  Copied(const Copied &c) { x = c.x + 1; }               // what the argument is counts first
+  operator int() const { return x; }
 };
 struct Around { Made made; Around(int v) : made(v) { } };
 inline global void *operator new(size_t n, global int *p) { return p; }
@@ -113,4 +120,6 @@ kernel void constructed(global int *out, global int *memory) {
   out[4] = (new (memory) __global Made)->x;
   out[5] = (new (memory) __global Around(9))->made.x;
   out[6] = Around(5).made.x;
+  Copied five(5);
+  out[7] = (new (memory) __global Copied(five))->x;
 }
