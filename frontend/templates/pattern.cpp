@@ -363,7 +363,8 @@ void cache_tokens_with_template_ids(token_cache& tokens, const stop_token_set& e
       if (!nesting && end.counts[token] && !(token == tok_ellipsis && tokens.last && tokens.last->kind == tok_sizeof)) return;
       if (token == tok_gt && nesting) --nesting;
       const auto opens_arguments = [&, name = tokens.last] {               // or is "<" an operator?
-        if (member_of_instance && member_of_instance->next == name && names_value(name->locator.header))
+        if (member_of_instance && member_of_instance->next == name && name->variant == ctv_identifier &&
+            names_value(name->locator.header))
           return names_template_of_class(tokens);
         if (operator_name && operator_name == name) return true;
         return opens_template_arguments(name, qualifier && qualifier->next == name ? qualifier->kind : tok_error);

@@ -586,6 +586,9 @@ TEST(RefusedClasses, NamesInWrongPlaces) {
       {R"(typedef int &R; int i; const R r = i; template<class T> struct A { typedef T &R; void f(const R); }; A<int> a;
           enum E { e = -1, f = 0xffffffffffffffffULL };
           void g() { struct L { }; extern L l; void h(L *); static L m; })", "1:1808w 2:1423w 3:547w 3:548w 3:180w"},
+      {R"(template<class T> struct A { }; template<class T> struct B { template<class U> struct P;
+            template<class U> struct P<typename A<T>::
+              template<class> struct I { }; };)", "3:40 3:84 3:110 3:84"},
   });
 }
 

@@ -164,7 +164,6 @@ THINGS = {
     "if": "if (n == 2) r += 4; else if (n == 1) { r *= 3; OUT } else OUT r ^= 9;",
     "goto": "if (n > 1) goto far@; r += 3; OUT far@: r *= 5;",
     "own label": "__label__ far; if (n > 1) goto far; r += 3; OUT far: r *= 5;",
-    "places of labels": "void *p[] = { &&a@, &&b@ }; goto *p[n & 1]; a@: r += 3; OUT b@: r *= 5;",
     "short circuit": "n > 1 && (r += 3); OUT n > 2 || (r ^= 6) || (r += 1); if (!n || r & 1 && n < 3) r *= 3;",
     "?:": "r += n ? n > 1 ? 3 : (r *= 5, 4) : 7; OUT",
     "numbers": "int k = n; OUT k = k * 3 + 1; r = r * k + z;",
@@ -223,7 +222,9 @@ THINGS = {
         "struct L { static int f(int n) { for (int j = 0; ; ++j) { if (j > 3) return 9; if (n + j == 3) return j; if "
         "(n * j == 2) return 7; } } }; r += L::f(n); OUT r += L::f(3 - n) * 2;",
 }
+# GPUs take no second "goto *p" in a function.
 HOST_THINGS = {
+    "places of labels": "void *p[] = { &&a@, &&b@ }; goto *p[n & 1]; a@: r += 3; OUT b@: r *= 5;",
     "local class":
         "struct L { int i; int f(int k) const { return k ? f(k / 2) + 1 : i; } } l = { n }; OUT r += l.f(n);",
     "static": "static int k = n + 3; OUT r += k++ & 7;",
