@@ -211,7 +211,7 @@ class member_scanner {
       uint32_t first = lex.curr_token_sequence_number;
       select_curr_construct_pragmas(false);
       if (lex.curr_token == tok_semicolon) {
-        const bool is_whole_body = !is_cplusplus() && !in_.last_field && next_token() == tok_rbrace;   // struct S { ; };
+        const bool is_whole_body = !is_cplusplus() && !in_.last_field && next_token() == tok_rbrace; // struct S { ; };
         cannot_bind_to_curr_construct();
         if (!is_whole_body || opt.source_dialect != dialect_old_c)
           diag_here(strict_or(sev_warning), is_whole_body ? msg_useless_decl : msg_extra_semicolon);

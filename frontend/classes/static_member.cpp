@@ -158,7 +158,8 @@ static bool has_declared_type(const il_variable& member, decl_parse_state& state
   if (state.has_auto_type && contains_auto(type)) return (state.earlier_type = member.type);       // seen later
   const uint32_t rules = cf_accept_error | cf_typeof_and_bounds;
   if (f_types_are_compatible(member.type, type, rules)) return true;
-  const bool is_tolerated = opt.microsoft_bugs && f_types_are_compatible(member.type, type, rules | cf_ignore_ptm_class);
+  const bool is_tolerated =
+      opt.microsoft_bugs && f_types_are_compatible(member.type, type, rules | cf_ignore_ptm_class);
   diag_at(is_tolerated ? sev_warning : sev_error, msg_not_compatible_with_previous_decl, at, member.symbol);
   return is_tolerated;
 }

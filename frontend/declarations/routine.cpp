@@ -193,12 +193,27 @@ symbol* overloadable_builtin(const decl_parse_state& state, const locator& name)
   return same && is_builtin(same) && types_agree(same->routine, state.declared_type) ? same : nullptr;
 }
 
-// The built-in functions that a C program's own one hides; all, where operators call them.
-symbol* hidden_builtins(symbol* found) {
-  if (strcmp(found->header->name, "select")) return found;
+symbol* copy_of_set(const symbol* set) {
+  const auto copy_of = [](const symbol* s) {
+    symbol* copy = alloc_symbol(s->kind, s->header, s->position);
+    *copy = *s;
+    return copy;
+  };
+  symbol* copy = copy_of(set);
+  if (set->kind != sk_overloaded_function) return copy;
+  copy->overloads = nullptr;
+  for (const symbol* s : overloads_of(set)) add_to_overload_set(copy_of(s), copy);
+  return copy;
+}
+
+// "?:" on vectors goes on to call the built-in functions called select when the program hides one of them: in C, all.
+// Gives the set that it is taken from.
+symbol* keep_select(symbol* set) {
+  if (strcmp(set->header->name, "select") || opencl_builtins.hidden_select) return set;
+  if (is_cplusplus()) return opencl_builtins.hidden_select = copy_of_set(set), set;
   locator name = null_locator;
-  name.header = found->header;
-  return opencl_builtins.hidden_select = file_scope_id_lookup(name);
+  name.header = set->header;
+  return opencl_builtins.hidden_select = file_scope_id_lookup(name);     // with all overloads
 }
 
 earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, symbol* found, bool is_definition) {
@@ -217,7 +232,8 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
     if (symbol* builtin = has_body ? nullptr : overloadable_builtin(state, name)) return {builtin};
     if (!is_cplusplus() || has_body || !types_agree(found->routine, state.declared_type))
       warning_at(msg_builtin_function_hidden, name.position, found);
-    if (!is_cplusplus()) found = others = hidden_builtins(found);
+    others = keep_select(others);
+    if (!is_cplusplus()) found = others;
     remove_from_overload_set(found, others);
     return {nullptr, false, found->is_overload_member ? others : nullptr, nullptr, true};
   }

@@ -32,8 +32,8 @@
 namespace fe {
 namespace {
 
-// What an earlier declaration in this scope says of the name without a conflict: in GNU C, a system header's typedef of an
-// enumeration where this one has its integer type, or the other way round; in a class, what "using B::T;" brings.
+// Does an earlier declaration in this scope leave the name to this one? In GNU C, a system header's typedef of an
+// enumeration does where this one has its integer type, or the other way round; in a class, what "using B::T;" brings.
 bool gives_way(const symbol* earlier, const il_type* type) {
   const scope_stack_entry& scope = scopes.stack[scopes.decl_scope_index];
   if (!earlier || earlier->scope_number != scope.number) return false;

@@ -593,9 +593,10 @@ static std::vector<symbol*> associated_functions(const operand& callee, const ar
   return found;
 }
 
-void make_builtin_call(const char* name, arg_operand_list& arguments, operand& result) {
+void make_select_call(arg_operand_list& arguments, operand& result) {
+  static constexpr char kName[] = "select";
   locator function = null_locator;
-  find_symbol(name, uint32_t(strlen(name)), function.header);
+  find_symbol(kName, strlen(kName), function.header);
   symbol* set = opencl_builtins.hidden_select ? opencl_builtins.hidden_select : file_scope_id_lookup(function);
   il_type* type = set && set->kind == sk_overloaded_function ? select_callee(set, arguments, result) : nullptr;
   source_range range{result.start_position, result.end_position};
@@ -606,7 +607,7 @@ void make_builtin_call(const char* name, arg_operand_list& arguments, operand& r
   if (type) {
     make_checked_call(result, type, arguments, range.end);
   } else {
-    if (!set) error_in_expr_at(msg_undefined_identifier, range.start, name);           // plain C has none of them
+    if (!set) error_in_expr_at(msg_undefined_identifier, range.start, kName);          // plain C has none of them
     convert_operand_to_error(result);
     drop_arg_operand_list(arguments);
   }

@@ -62,8 +62,8 @@ void convert_arguments(arg_operand_list& arguments, const il_type* routine_type,
 // Calls a member function of the object, or of a base of it: its result takes the object's place.
 void call_member_function(operand& object, symbol* function, arg_operand_list& arguments, const source_position& end);
 
-// Calls a built-in function that the source doesn't name; `result` says where, and becomes the call.
-void make_builtin_call(const char* name, arg_operand_list& arguments, operand& result);
+// Calls the built-in function select, which the source doesn't name; `result` says where, and becomes the call.
+void make_select_call(arg_operand_list& arguments, operand& result);
 
 // c ? a : b with a vector c: each element is chosen by its own condition.
 // That is the built-in function select(b, a, c).

@@ -40,7 +40,7 @@ void opencl_vector_select(operand& condition, operand& second, operand& third, o
   init_operand(fits ? ok_expression : ok_error, result);
   result.start_position = start;
   result.end_position = end;
-  if (fits) make_builtin_call("select", arguments, result);
+  if (fits) make_select_call(arguments, result);
   else convert_operand_to_error(result);
 }
 

@@ -77,7 +77,7 @@ class body_lowering {
   void lower_statement(il_statement* s, statements& out);
   void lower_branch(il_statement*& s); // one that isn't in a list
   void lower_block(il_statement* s, bool gives_value = false);
-  void lower_inner(il_statement* first_statement, statements& list, bool gives_value = false); // and ends what they begin
+  void lower_inner(il_statement* body, statements& list, bool gives_value = false);      // and ends what they begin
   static label_set labels_in(il_statement* s);
   void lower_if(il_statement* s);
   void lower_loop(il_statement* s, statements& out);

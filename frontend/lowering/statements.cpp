@@ -275,11 +275,11 @@ body_lowering::label_set body_lowering::labels_in(il_statement* s) {
   return labels;
 }
 
-void body_lowering::lower_inner(il_statement* first_statement, statements& list, bool gives_value) {
+void body_lowering::lower_inner(il_statement* body, statements& list, bool gives_value) {
   const size_t first = live_.size();
-  const label_set labels = labels_in(first_statement);
+  const label_set labels = labels_in(body);
   const label_set* around = std::exchange(labels_around_, &labels);
-  lower_list(first_statement, list);
+  lower_list(body, list);
   il_statement* last = gives_value && live_.size() > first ? list.last : nullptr;
   if (last && last->kind == stmk_expr && !is_void_type(last->expr->type)) {          // the value comes first
     il_variable* value = make_temporary(rvalue_type_of(last->expr->type));

@@ -36,7 +36,7 @@ struct opencl_builtin_state {          // of a translation unit
   // Without overloads: the functions that a name can mean which is declared for any arguments.
   std::unordered_map<const symbol_header*, std::vector<symbol*>> generic_instances;
   il_routine *local_memory = nullptr, *region_memory = nullptr;    // tell a host's kernels where that is
-  symbol* hidden_select = nullptr;     // by a function of a C program; "?:" on vectors still calls it
+  symbol* hidden_select = nullptr;     // by a function of the program; "?:" on vectors still calls it
 };
 extern thread_local opencl_builtin_state& opencl_builtins;
 

@@ -70,11 +70,11 @@ bool fits_template_params(const template_symbol_supplement& of, const template_p
                                            : opt.gnu_cplusplus_mode;
   bool fits = true;
   for (size_t i = 0; i < known.size(); ++i) {
-    if (same_kind(known[i], given[i]) && known[i].is_pack == given[i].is_pack) continue;
-    const bool is_other_type = known[i].kind == sk_constant && given[i].kind == sk_constant &&
-                               known[i].is_pack == given[i].is_pack;
-    const bool is_tolerated = is_old_dialect && is_other_type;
-    diag_at(is_tolerated ? sev_warning : sev_error, msg_not_compatible_with_previous_decl, given[i].name.position, of.symbol);
+    const bool are_alike = known[i].kind == given[i].kind && known[i].is_pack == given[i].is_pack;
+    if (are_alike && same_kind(known[i], given[i])) continue;
+    const bool is_tolerated = is_old_dialect && are_alike && known[i].kind == sk_constant;
+    diag_at(is_tolerated ? sev_warning : sev_error, msg_not_compatible_with_previous_decl, given[i].name.position,
+            of.symbol);
     fits &= is_tolerated;
   }
   return fits;

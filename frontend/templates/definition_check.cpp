@@ -313,8 +313,10 @@ bool is_defined_in_class(const symbol* member) {
 }
 
 bool have_same_kinds(const template_params& a, const template_params& b) {
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                    [](const template_param& x, const template_param& y) { return same_kind(x, y) && x.is_pack == y.is_pack; });
+  const auto match = [](const template_param& x, const template_param& y) {
+    return same_kind(x, y) && x.is_pack == y.is_pack;
+  };
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(), match);
 }
 
 enum meaning_of_declaration : uint8_t { md_same, md_other, md_unknown };

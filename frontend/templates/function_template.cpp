@@ -266,7 +266,8 @@ class function_template_declarer {
     const source_position& at = f_.name.position;
     if (s.parent_class != f_.name.qualifier_class) error_at(msg_inherited_member_not_allowed, at);
     else if (s.kind == sk_field) error_at(msg_field_defined_outside_class, at);
-    else error_at(s.kind == sk_static_data_member ? msg_template_depth_mismatch : msg_not_compatible_with_previous_decl, at, &s);
+    else if (s.kind == sk_static_data_member) error_at(msg_template_depth_mismatch, at, &s);
+    else error_at(msg_not_compatible_with_previous_decl, at, &s);
   }
 
   // A call gives them to nobody.

@@ -384,7 +384,8 @@ template_symbol_supplement* outermost_template(const declared_name& name, const 
     }
     template_symbol_supplement* of = described_template(*instance, params);
     if (!of && name.is_class && name.parts.back().args) error_at(msg_member_specialization_of_dependent_class, name.position);
-    else if (!of && has_more_params(*instance, params)) fits_template_params(*instance->of, params, true, name.position);
+    else if (!of && has_more_params(*instance, params))
+      fits_template_params(*instance->of, params, true, name.position);
     else if (!of) error_at(msg_not_compatible_with_previous_decl, name.position, s);
     return of;
   }

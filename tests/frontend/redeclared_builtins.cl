@@ -9,6 +9,9 @@ float fract(float, global float *);
 float __attribute__((overloadable)) distance(float2, float2);
 float __attribute__((overloadable)) distance(float4, float4);
 float select(float a, int b) { return a + b; }
+#ifdef __cplusplus
+float2 select(float2 a, float2 b, int2 c) { return 42.0f; }
+#endif
 kernel void k(global float *p) {
   int4 convert_int4(float4);
   p[0] = step(1.0f, 2.0f);
