@@ -113,8 +113,8 @@ void spir::renameBuiltins(Module& module) {
     const std::string demangled = spirDemangle(mangled);
     if (demangled.empty()) continue;
     const StringRef baseName = StringRef(demangled).split('(').first;
-    if (!function.isDeclaration()) {   // the steps behind this one call what begins with "__zor"
-      function.setName((baseName.startswith("__zor") ? "own." : "") + baseName);
+    if (!function.isDeclaration()) {
+      function.setName(baseName);
       continue;
     }
 

@@ -421,13 +421,14 @@ void name_apart_from_builtins(il_scope* file_scope) {
   for (const il_routine* r = file_scope->routines; r; r = r->next)
     if (is_builtin_routine(r) && r->is_referenced && r->name) taken.insert(r->name);
   const auto name_apart = [&](source_corresp* own) {
-    if (!own->name || !taken.count(own->name)) return;
-    if (!own->has_external_name) own->alt_name = own->name;
+    if (!own->name || own->has_external_name) return;
+    if (!taken.count(own->name) && strncmp(own->name, "__zor", 5)) return;       // later phases call such ones
+    own->alt_name = own->name;
     own->name = copy_string_to_il(true, ("own." + std::string(own->name)).c_str());
     own->has_external_name = true;
   };
   for (il_routine* r = file_scope->routines; r; r = r->next)
-    if (r->is_defined && !r->is_kernel && !is_builtin_routine(r)) name_apart(r);
+    if (r->is_defined && !r->is_kernel && !is_builtin_routine(r) && (!is_cplusplus() || r->linkage == lk_c)) name_apart(r);
   for (il_variable* v = file_scope->variables; v; v = v->next) name_apart(v);
 }
 

@@ -7,6 +7,7 @@ int __popcount_i32(int x) { return x + 9; }
 constant int __tan_f32 = 77;
 float __fabs_2f32(float x) { return x + 2; }
 static int __zor_get_local_mem_addr(int x) { return x; }
+static float __zor_get_builtin_fptr(float x) { return x; }
 kernel void k(global int *o) {
   local int s[4];
   event_t e = async_work_group_copy(s, o, 2, 0);
@@ -14,7 +15,7 @@ kernel void k(global int *o) {
   o[0] = get_local_id(s[0]);
   o[1] = __popcount_i32(1);
   o[2] = __tan_f32;
-  o[3] = __fabs_2f32(1) + __zor_get_local_mem_addr(0);
+  o[3] = __fabs_2f32(1) + __zor_get_local_mem_addr(0) + __zor_get_builtin_fptr(0) + (printf("") < 0);
   o[4] = popcount(o[5]) + tan((float)o[5]) * 10;
   o[6] = fabs((float2)(o[7], 1)).x;
 }
