@@ -415,7 +415,6 @@ void settle_redeclared_builtins(il_scope* file_scope) {
   }
 }
 
-// What SPIR leaves open until the program is loaded.
 void name_apart_from_builtins(il_scope* file_scope) {
   std::unordered_set<std::string_view> taken;
   for (const il_routine* r = file_scope->routines; r; r = r->next)
@@ -432,6 +431,7 @@ void name_apart_from_builtins(il_scope* file_scope) {
   for (il_variable* v = file_scope->variables; v; v = v->next) name_apart(v);
 }
 
+// What SPIR leaves open until the program is loaded.
 static void declare_spir_functions() {
   const auto declare = [](const std::string& name, il_type* result) {
     enter_opencl_builtin_nonoverloaded(name.c_str(), make_routine_type(result), bfk_other);
