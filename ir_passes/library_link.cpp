@@ -122,8 +122,8 @@ bool LibraryLinkState::scan(GlobalValue& value, std::string& error) {
   return true;
 }
 
-// What the program defines is its own, whatever it is called. The library and the code generator mean theirs. Objects for a
-// linker keep the names that others may ask for.
+// What the program defines is its own, whatever it is called. The library and the code generator mean theirs. Objects
+// for a linker keep the names that others may ask for.
 void LibraryLinkState::nameApart() {
   for (GlobalValue& own : program.global_values()) {
     if (own.isDeclaration() || own.isWeakForLinker() || !(isOpenCL || own.hasLocalLinkage())) continue;

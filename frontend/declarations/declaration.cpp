@@ -586,7 +586,8 @@ class behind_type {
     return token_ = lex.curr_token;
   }
 
-  // "S()" was a value to cfront and to Microsoft's older compilers: "S x(S());" is an object. To cfront "S(x);" was one.
+  // "S()" was a value to cfront and to Microsoft's older compilers: "S x(S());" is an object. To cfront "S(x);" was
+  // one.
   bool was_value_once() const {
     constexpr uint32_t kFirstMicrosoftWithout = 1300;
     if (token_ == tok_rparen && place_ != dp_statement)

@@ -427,7 +427,8 @@ void name_apart_from_builtins(il_scope* file_scope) {
     own->has_external_name = true;
   };
   for (il_routine* r = file_scope->routines; r; r = r->next)
-    if (r->is_defined && !r->is_kernel && !is_builtin_routine(r) && (!is_cplusplus() || r->linkage == lk_c)) name_apart(r);
+    if (r->is_defined && !r->is_kernel && !is_builtin_routine(r) && (!is_cplusplus() || r->linkage == lk_c))
+      name_apart(r);
   for (il_variable* v = file_scope->variables; v; v = v->next) name_apart(v);
 }
 
