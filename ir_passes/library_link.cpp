@@ -123,12 +123,13 @@ bool LibraryLinkState::scan(GlobalValue& value, std::string& error) {
 }
 
 // What the program defines is its own, whatever it is called. The library and the code generator mean theirs. Objects
-// for a linker keep the names that others may ask for.
+// for a linker keep the names that others may ask for, and a program that was linked before what its host looks for.
 void LibraryLinkState::nameApart() {
   for (GlobalValue& own : program.global_values()) {
     if (own.isDeclaration() || own.isWeakForLinker() || !(isOpenCL || own.hasLocalLinkage())) continue;
     const auto* function = dyn_cast<Function>(&own);
     if (function && (isOfLibrary(*function) || isOpenCLKernel(*function) || isKernelStub(*function))) continue;
+    if (own.getName().startswith("___")) continue;
     if (own.getName().startswith("__zoril_") || find(own.getName())) own.setName("own." + own.getName());
   }
 }
