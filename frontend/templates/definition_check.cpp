@@ -325,7 +325,8 @@ enum meaning_of_declaration : uint8_t { md_same, md_other, md_unknown };
 meaning_of_declaration compare_with_member(symbol* member, const template_params& params, il_type* type) {
   const bool is_template = member->kind == sk_function_template;
   if (underlying_symbol(member) != member) return md_unknown;            // using B<T>::f
-  if (is_function_type(type) != (is_template || member->kind == sk_member_function)) return md_other;
+  if (is_function_type(type) != (is_template || member->kind == sk_member_function))
+    return type_contains_error(type) ? md_unknown : md_other;            // int A<T>::x(T::v);  begins a variable
   if (member->kind == sk_static_data_member)
     return type_contains_error(member->variable->type)                                                 ? md_unknown
            : f_types_are_compatible(member->variable->type, type, cf_accept_error | cf_typeof_and_bounds) ? md_same

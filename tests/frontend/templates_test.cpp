@@ -563,6 +563,9 @@ TEST(Templates, DeclarationsThatFitNoOther) {
           template <int M> template <int T> void A<M>::B<T>::g(int) { }
           template union A<3>;)",
        "2:150 3:150 4:470"},
+      {R"(template <int N> struct A { static const int i, j; };
+          template <int N> const int A<N>::j = 3; template <int N> const int A<N>::i(A<N>::j);)",
+       ""},
       {R"(namespace N { template <class T> struct A { void f(); int m; static int s; }; } namespace M {
           template <> void N::A<int>::f() { }
           template <> int N::A<int>::s = 1; }
