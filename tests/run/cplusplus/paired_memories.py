@@ -135,13 +135,16 @@ WAYS = {
 }
 
 
+def pairs_of(title, uses, number, first=""):
+    """Each use in each memory, one way after the other. `first` stands in front of all."""
+    for at, ((memory, start), (use, body)) in enumerate(itertools.product(MEMORIES.items(), uses.items())):
+        way, frame = list(WAYS.items())[(at + number) % len(WAYS)]
+        start = f"{first} {start} {FILL * (memory != 'constant')} MEM X *p = (MEM X *)w; MEM X &o = *p; "
+        known = 1 + list(MEMORIES).index(memory)
+        frame = frame.replace("START", start).replace("USE", body.replace("KNOWN", str(known)))
+        yield f"{title} | {memory or 'private'} | {use} | {way}", re.sub(r"\bMEM\b", memory, frame)
+
+
 def programs():
     for number, (name, text) in enumerate(CLASSES.items()):
-        pairs = []
-        for at, ((memory, start), (use, body)) in enumerate(itertools.product(MEMORIES.items(), USES.items())):
-            way, frame = list(WAYS.items())[(at + number) % len(WAYS)]
-            start = f"{start} {FILL * (memory != 'constant')} {memory} X *p = ({memory} X *)w; {memory} X &o = *p; "
-            known = 1 + list(MEMORIES).index(memory)
-            frame = frame.replace("START", start).replace("USE", body.replace("KNOWN", str(known)))
-            pairs.append((f"{name} | {memory or 'private'} | {use} | {way}", re.sub(r"\bMEM\b", memory, frame)))
-        yield text.replace("MORE", MORE) + AROUND, pairs, "kernel"
+        yield text.replace("MORE", MORE) + AROUND, list(pairs_of(name, USES, number)), "kernel"

@@ -1,10 +1,8 @@
 """Functions that are for objects in one memory of OpenCL, for random_pairs.py: what they give tells which was chosen.
 The judges know one memory, and ask at run time where an object lies."""
-import itertools
 import re
 
 import paired_memories
-from paired_memories import FILL, MEMORIES, WAYS
 
 PLACES = """
 #ifdef MEMORY
@@ -147,14 +145,7 @@ def programs():
     kinds = [("own", functions) for functions in SETS]
     kinds += [(name, SETS[number % len(SETS)]) for number, name in enumerate(CLASSES) if number]
     for number, (name, functions) in enumerate(kinds):
-        pairs = []
-        for at, ((memory, start), (use, body)) in enumerate(itertools.product(MEMORIES.items(), USES.items())):
-            way, frame = list(WAYS.items())[(at + number) % len(WAYS)]
-            start = f"PLACES {start} {FILL * (memory != 'constant')} MEM X *p = (MEM X *)w; MEM X &o = *p; "
-            known = 1 + list(MEMORIES).index(memory)
-            text = frame.replace("START", start).replace("USE", body.replace("KNOWN", str(known)))
-            title = f"{name} | {functions} | {memory or 'private'} | {use} | {way}"
-            pairs.append((title, re.sub(r"\bMEM\b", memory, text)))
+        pairs = list(paired_memories.pairs_of(f"{name} | {functions}", USES, number, "PLACES"))
         owner = re.search(r"ALL\((\w+)\)", CLASSES[name])[1]
         macros, uses = members(owner, functions)
         text = CLASSES[name].replace(f"ALL({owner})", uses)
