@@ -19,7 +19,8 @@ namespace fe {
 
 enum : uint16_t {                      // il_routine::builtin_function_kind
   bfk_prefetch = 344, bfk_as = 450, bfk_convert = 451, bfk_row = 452, bfk_row_of_two_sets = 453,
-  bfk_shufflevector = 477, bfk_async_copy = 491, bfk_printf = 498, bfk_misc = 500, bfk_other = 501,
+  bfk_shuffle = 475, bfk_shuffle2, bfk_shufflevector, bfk_async_copy = 491, bfk_printf = 498, bfk_misc = 500,
+  bfk_other = 501,
   bfk_first = bfk_as, bfk_last = bfk_other,
   bfk_isnan = 1281, bfk_isinf, bfk_isfinite, bfk_isnormal, bfk_fpclassify, bfk_gnu = 1292, bfk_gnu_text,
 };

@@ -102,7 +102,7 @@ class generic_call {
     }
     candidates_ = opencl_builtins.generic_instances[routine_->symbol->header];
     if (!check_count()) return nullptr;
-    if (kind_ == 475 || kind_ == 476) {          // the mask tells how wide the result is
+    if (kind_ == bfk_shuffle || kind_ == bfk_shuffle2) {    // the mask tells how wide the result is
       const size_t mask = arguments_.size() - 1;
       for (const size_t i : {size_t(0), mask})
         if (!is_vector_type(arguments_[i]->type)) return report(msg_opencl_builtin_bad_arg, i);
