@@ -102,12 +102,13 @@ FIXED = set(re.findall(r"\w+", own(FRAME + " ".join(sum([*KINDS.values(), *IN_CP
 
 def names(tool, works):
     """What is called by `works`, by the library or by LLVM; words of the library's sources; the built-in functions."""
-    run = lambda *command: subprocess.run(command, capture_output=True, text=True).stdout
-    builtins = [line.split()[:2] for line in run(tool.parent / "fe", "--builtins").splitlines()]
-    modules = run("llvm-nm-14", *(tool.parent / "builtins").glob("*.bc"))
+    *emulator, build = *tool[:-1], pathlib.Path(tool[-1]).parent
+    run = lambda *command: subprocess.run(command, capture_output=True, text=True, check=True).stdout
+    builtins = [line.split()[:2] for line in run(*emulator, build / "fe", "--builtins").splitlines()]
+    modules = run("llvm-nm-14", *(build / "builtins").glob("*.bc"))
     called = set(re.findall(r" ([A-Za-z_]\w*)$", modules, flags=re.M))
     called -= {link_name for _, link_name in builtins}                   # there are thousands
-    called.update(re.findall(r"@(\w+)", run(tool.parent / "ir", works)))
+    called.update(re.findall(r"@(\w+)", run(*emulator, build / "ir", "-Dcl_khr_fp64=1", works)))
     headers = pathlib.Path(run("llvm-config-14", "--includedir").strip())
     called.update(re.findall(r'"(\w+)"', (headers / "llvm/IR/RuntimeLibcalls.def").read_text()))
     words = {name for name, _ in builtins}
@@ -211,7 +212,7 @@ def main():
     with tempfile.TemporaryDirectory() as directory:
         path = pathlib.Path(directory, "k.cl")
         _, expected = Program([], {}).run(tool, TARGETS[0], "C", {}, path)
-        called, words, builtins = names(pathlib.Path(tool[-1]), path)
+        called, words, builtins = names(tool, path)
         reserved = {language: keywords(tool, options, called + words, path) for language, options in LANGUAGES.items()}
         count = wrong = 0
         for seed in range(first, last + 1):
