@@ -63,8 +63,11 @@ void replaceCalls(Function& from, Function& to) {
   }
 }
 
-// One overload can have several names: max(float4, float) is max(float4, float4), too.
+// One overload can have several names: max(float4, float) is max(float4, float4), too. What the program itself defines
+// under that name keeps away.
 void rename(Function& function, const std::string& name, const LibFuncDescriptor* builtin) {
+  GlobalValue* own = builtin ? function.getParent()->getNamedValue(name) : nullptr;
+  if (own && !own->isDeclaration()) own->setName("own." + name);
   SmallVector<Type*, 8> types(function.getFunctionType()->params().begin(), function.getFunctionType()->params().end());
   if (builtin)
     for (unsigned i = 0; i < types.size(); ++i)
