@@ -272,6 +272,12 @@ VtcError prepareOptions(CompilerHandle* compiler, const char* text, BinaryHandle
   return compiler->clLoader.setupPhaseDefaults(compiler);
 }
 
+void removeCodeBehind(CompilerHandle* compiler, BinaryHandle* binary, VtcBinaryType type) {
+  for (const VtcBinaryType code : {VTC_TYPE_CG, VTC_TYPE_ISA})
+    if (kTypes[code].stage > kTypes[type].stage)
+      compiler->clLoader.removeSection(compiler, binary, kTypes[code].section);
+}
+
 VtcError insertVersionString(CompilerHandle* compiler, BinaryHandle* binary) {
   if (!binary || !binary->container || !binary->buildOptions) return VTC_INVALID_ARG;
   return compiler ? storeNote(compiler, binary, kVersion, "vtc_version_string") : VtcError(VTC_SUCCESS);
@@ -330,5 +336,9 @@ VtcError builtin::compile(CompilerHandle* compiler, BinaryHandle* binary, const 
     error =
         runPipeline(compiler, binary, log, [&](PipelineRun& run) { return runPhases(run, from, to, input); });
   }
-  return error ? error : insertVersionString(compiler, binary);
+  if (error) return error;
+  const Content content = kTypes[from].content;
+  if ((content == Content::Source || content == Content::Spir) && kTypes[to].content != Content::Spir)
+    removeCodeBehind(compiler, binary, to);
+  return insertVersionString(compiler, binary);
 }

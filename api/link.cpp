@@ -56,6 +56,7 @@ VtcError builtin::link(CompilerHandle* compiler, BinaryHandle* binary, uint32_t 
 
   // Replaces the module that was there.
   error = compiler->clLoader.insertSection(compiler, binary, bitcode.data(), bitcode.size(), VTC_SEC_LLVMIR);
+  removeCodeBehind(compiler, binary, type);
   binary->container->setElfType(3);  // ET_DYN: linked
   return error ? error : insertVersionString(compiler, binary);
 }

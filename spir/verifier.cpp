@@ -430,8 +430,11 @@ void Verification::verifyFunction(const Function& function) {
   const bool isOwn = !function.isIntrinsic();
   const AttributeList attributes = function.getAttributes();
   if (!verifyType(function.getReturnType())) fail(kInvalidType, function.getReturnType());
-  if (!verifyType(function.getFunctionType())) fail(kInvalidType, function.getFunctionType());
-  if (function.isVarArg()) fail("Var Args are illegal, SPIR section 3.3.", &function);
+  FunctionType* type = function.getFunctionType();
+  if (function.getName().startswith("_Z6printf"))  // the one function of OpenCL C with variable arguments
+    type = FunctionType::get(type->getReturnType(), type->params(), /*isVarArg=*/false);
+  if (!verifyType(type)) fail(kInvalidType, type);
+  if (type->isVarArg()) fail("Var Args are illegal, SPIR section 3.3.", &function);
   if (isOwn && !isSpirConvention(function.getCallingConv())) fail("Invalid calling convention, SPIR section 3.6.", &function);
   if (hasAny(attributes.getFnAttrs(), kNotOnFunctions)) fail("Invalid function attribute, SPIR section 3.10.", &function);
   if (hasAny(attributes.getRetAttrs(), kNotOnValues)) fail("Invalid argument attribute, SPIR section 3.8.", &function);
@@ -480,7 +483,8 @@ void Verification::visitCall(const CallBase& call) {
     fail("Invalid argument attribute, SPIR section 3.8.", call.getOperand(0));
   if (call.isInlineAsm()) fail("Invalid inline assembly, SPIR section 3.12.", &call);
   if (!callee) fail("Invalid indirect call, SPIR section 3.3.", &call);
-  for (unsigned i = 0; i < call.arg_size(); ++i)
+  // Those of LLVM's own functions have their alignments as attributes, which were arguments when SPIR was written.
+  for (unsigned i = 0; isOwn && i < call.arg_size(); ++i)
     if (hasAny(attributes.getParamAttrs(i), kNotOnValues))
       fail("Invalid argument attribute, SPIR section 3.8.", call.getArgOperand(i));
 }

@@ -132,6 +132,26 @@ TEST(Compile, WhatABinaryKeeps) {
   }
 }
 
+// A binary that has code gets another program, up to its LLVM IR: what comes next starts with that.
+TEST(Compile, CodeOfTheProgramBefore) {
+  Compiler compiler;
+  for (const auto& [arch, chip] : {std::pair(sizeof(void*) == 8 ? "x86-64" : "x86", "Generic"), {"zoril", "Deverel"}})
+    for (const bool links : {false, true}) {
+      Binary binary(arch, chip), other(arch, chip);
+      insert(compiler, binary, "kernel void before(global int* x) { *x = 1; }", VTC_SEC_SOURCE);
+      ASSERT_EQ(vtcCompile(compiler, binary, "", VTC_TYPE_OPENCL, VTC_TYPE_ISA, nullptr), 0u) << compiler.log();
+      Binary& changed = links ? other : binary;
+      insert(compiler, changed, "kernel void after(global int* x) { *x = 2; }", VTC_SEC_SOURCE);
+      ASSERT_EQ(vtcCompile(compiler, changed, "", VTC_TYPE_OPENCL, VTC_TYPE_LLVMIR_BINARY, nullptr), 0u);
+      BinaryHandle* others[] = {other};
+      ASSERT_EQ(links ? vtcLink(compiler, binary, 1, others, VTC_TYPE_LLVMIR_BINARY, "", nullptr) : 0u, 0u);
+      ASSERT_EQ(vtcCompile(compiler, binary, "", VTC_TYPE_DEFAULT, VTC_TYPE_ISA, nullptr), 0u) << compiler.log();
+      const std::string image = binary.image();
+      EXPECT_NE(image.find("__OpenCL_after_"), image.npos) << arch << links;
+      EXPECT_EQ(image.find("__OpenCL_before_") != image.npos, links) << arch;
+    }
+}
+
 TEST(Compile, Source) {
   Compiler compiler;
   const std::string prefix = testing::TempDir() + "vtc_dump" + std::to_string(getpid());

@@ -143,6 +143,11 @@ TEST(Spir, BrokenModulesAreExplained) {
       {"-verify-lwspir", layout + "!spir.other = !{}\n", "Found an invalid named metadata node.\nspir.other\n"},
       {"-verify-hwspir", layout + "define spir_func void @_Z1av() {\n %x = add i128 %x, 1\n ret void\n}\n",
        "Only PHI nodes may reference their own value!\n"},
+      {"-verify-hwspir", layout + "declare spir_func i32 @_Z6printfPrU3AS2cz(i8 addrspace(2)*, ...)\n"
+                                  "declare void @llvm.memcpy.p0i8.p0i8.i64(i8*, i8*, i64, i1)\n"
+                                  "define spir_func void @_Z1aPcS_(i8* %p, i8* %q) {\n"
+                                  " call void @llvm.memcpy.p0i8.p0i8.i64(i8* align 4 %p, i8* align 4 %q, i64 8, i1 false)\n"
+                                  " ret void\n}\n", ""},
   };
   Compiler compiler;
   for (const auto& c : cases) {
