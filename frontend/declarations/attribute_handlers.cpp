@@ -890,8 +890,11 @@ void set_coarse(attribute_use& use) {
 
 // Of GNU C++ alone.
 void set_link_name(attribute_use& use) {
-  if (opt.gnu_cplusplus_mode) set_routine_link_name(use.arg(0)->name, use.routine);
-  else warning_at(msg_unrecognized_attribute, use.attribute->position, use.attribute->name);
+  if (!opt.gnu_cplusplus_mode)
+    return warning_at(msg_unrecognized_attribute, use.attribute->position, use.attribute->name);
+  const std::string before = use.routine->name;
+  set_routine_link_name(use.arg(0)->name, use.routine);
+  if (use.routine->is_kernel) rename_kernel(before, use.routine->name);
 }
 
 // Only the built-in functions have overloads.

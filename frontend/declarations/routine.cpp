@@ -348,13 +348,6 @@ void check_gnu_inline_redeclaration(const decl_parse_state& state, const il_rout
     error_at(msg_missing_gnu_inline_attr_on_redeclaration, name.position, before->position);
 }
 
-void register_kernel(const il_routine* kernel, const il_type* declared) {
-  registerFunction(kernel);
-  for (const il_param_type* p = skip_typerefs(declared)->routine_supplement->param_types; p; p = p->next)
-    if (const uint32_t size = constant_array_param_size(p->alt_type); size && p->name)
-      setMaxConstantSize(kernel, p->name, size);
-}
-
 // One declaration of a function, from its declarator to the entity that it adds or completes.
 class routine_declaration {
  public:
@@ -489,10 +482,7 @@ class routine_declaration {
 
   // The entity is settled: its attributes and pragmas, and who else needs to know of it.
   void record() {
-    if (state_.is_kernel && !routine_->is_kernel) {
-      routine_->is_kernel = true;
-      give_kernel_its_name(routine_, symbol_);
-    }
+    if (state_.is_kernel) become_kernel(symbol_);
     state_.symbol = symbol_;
     record_symbol_declaration(is_definition_ ? su_definition : su_declaration, symbol_, name_.position);
     if (is_definition_ || state_.is_new_entity) record_decl_positions(routine_, state_.positions);

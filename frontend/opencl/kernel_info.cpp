@@ -3,6 +3,7 @@
 #include "frontend/base/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_query.h"
+#include "frontend/opencl/kernel_rules.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/type_test.h"
 
@@ -31,7 +32,10 @@ static bool shares_its_name(const symbol* kernel) {
   return false;
 }
 
-void give_kernel_its_name(il_routine* kernel, const symbol* s) {
+void become_kernel(const symbol* s) {
+  il_routine* kernel = s->routine;
+  if (kernel->is_kernel) return;
+  kernel->is_kernel = true;
   if (!is_cplusplus() || kernel->linkage == lk_c || kernel->has_external_name) return;
   if (opt.mangle_minimum && !shares_its_name(s) && !kernelInfos.kernelNames.count(kernel->name)) {
     kernel->linkage = lk_c;
@@ -48,11 +52,19 @@ void rename_kernel(const std::string& from, const std::string& to) {
     info.key() = to;
     kernelInfos.infos.insert(std::move(info));
   }
+  if (kernelInfos.kernelNames.erase(from)) kernelInfos.kernelNames.insert(to);
 }
 
 void registerFunction(const il_routine* kernel) {
   const bool isNew = kernelInfos.kernelNames.insert(kernel->name).second;
   if (isNew && sharesGroupSlot()) info_of(kernel).localMemorySize += 16;
+}
+
+void register_kernel(const il_routine* kernel, const il_type* declared) {
+  registerFunction(kernel);
+  for (const il_param_type* p = skip_typerefs(declared)->routine_supplement->param_types; p; p = p->next)
+    if (const uint32_t size = constant_array_param_size(p->alt_type); size && p->name)
+      setMaxConstantSize(kernel, p->name, size);
 }
 
 void setReqdWorkGroupSize(const il_routine* routine, uint64_t x, uint64_t y, uint64_t z) {

@@ -41,9 +41,10 @@ struct KernelInfoRegistry {            // of a run
 extern thread_local KernelInfoRegistry& kernelInfos;
 
 // The parser's side.
-void give_kernel_its_name(il_routine* kernel, const symbol* s);        // once, in front of all that follows
+void become_kernel(const symbol* s);                                   // has its name from then on
 void rename_kernel(const std::string& from, const std::string& to);    // what is noted of it goes along
 void registerFunction(const il_routine* kernel);
+void register_kernel(const il_routine* kernel, const il_type* declared);
 void setReqdWorkGroupSize(const il_routine* routine, uint64_t x, uint64_t y, uint64_t z);
 void setWorkGroupSizeHint(const il_routine* routine, uint64_t x, uint64_t y, uint64_t z);
 void setReqdWorkRegionSize(const il_routine* routine, uint64_t x, uint64_t y, uint64_t z);

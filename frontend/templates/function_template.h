@@ -58,6 +58,7 @@ void scan_function_declaration(function_declaration& f, bool is_member);
 bool is_complete(const function_declaration& f);         // nothing strange stands behind it
 void check_end_of_declaration(const function_declaration& f);
 
+void attach_instance_attributes(decl_parse_state& state, symbol* s);         // what a declaration of an instance says
 void read_function_instance(il_routine* routine);        // its body
 void read_function_for_errors(template_symbol_supplement& of, template_args args);       // a body that nobody calls
 void keep_function_instance(il_routine* routine, function_declaration& f);   // until the class around it is complete

@@ -261,7 +261,7 @@ TEST(ClassRules, Refused) {
          {"struct S { S &operator=(volatile S &&); };\nvoid f(S &s, volatile S &v) { s = v; }", "2:2212r",
           {"--opencl=0", "--g++", "--c++11", "--remarks", "--gnu_version=40400"}}});
   check({{"struct A { kernel void f(global int *o) { } static kernel void g() { } };\n"
-          "template<class T> kernel void h(global T *o) { }\ntemplate<class T> struct B { kernel void k() { } };",
+          "struct C { template<class T> kernel void h(global T *o) { } };\ntemplate<class T> struct B { kernel void k() { } };",
           "1:658 1:658 2:658 3:658", {"--c++"}},
          {"void f(int &, int *); void g(global int *g) { f((int &)*g,\n(int *)g); f(const_cast<int &>(*g),\n"
           "const_cast<int *>(g)); f(reinterpret_cast<int &>(*g),\nreinterpret_cast<int *>(g)); }",
