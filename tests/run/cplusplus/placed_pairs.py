@@ -26,6 +26,58 @@ PLACES = [
     "template <class Q> struct O { template <TYPES> struct W { MEMBERS template <class> RUN; }; }; template <class Q> "
     "template <TYPES> template <class> R O<Q>::W<NAMES>::run(P) { BODY } "
     "RUN { return O<int>::W<FILL>().run<int>(A); }",
+    "namespace N { MADE RUN; } R N::run(P) { BODY } RUN { return N::run(A); }",
+    "namespace N { MADE struct W { struct V { RUN; }; }; } R N::W::V::run(P) { BODY } RUN { return N::W::V().run(A); }",
+    "namespace N { namespace O { MADE } using namespace O; } namespace Q { using namespace N; RUN { BODY } } "
+    "namespace V = Q; RUN { return V::run(A); }",
+    "MADE struct W { int i; friend R go(W THEN P) { BODY } }; RUN { W t = W(); return go(t THEN A); }",
+    "MADE template <TYPES> struct W { friend R go(W THEN P) { BODY } }; RUN { return go(W<FILL>() THEN A); }",
+    "struct W { MEMBERS R operator()(P) const { BODY } }; RUN { return W()(A); }",
+    "MADE struct W { operator int() const { BODY return 1; } }; RUN { int i = W(); }",
+    "MADE struct W { template <class Q> R operator[](Q (*)[1]) { BODY } }; RUN { W t; t[(int (*)[1])0]; }",
+    "MADE struct W { W() { BODY } }; RUN { W t; }",
+    "MADE struct W { ~W() CAN_THROW { BODY } }; RUN { W t; }",
+    "template <TYPES> struct W { MEMBERS W(); ~W() CAN_THROW; }; template <TYPES> W<NAMES>::W() { BODY } "
+    "template <TYPES> W<NAMES>::~W() CAN_THROW { BODY } RUN { W<FILL> t; }",
+    "template <class, TYPES> struct W; template <TYPES> struct W<Z *, NAMES> { MEMBERS RUN { BODY } }; "
+    "RUN { return W<int *, FILL>().run(A); }",
+    "template <TYPES, int = 1> struct W { }; template <TYPES> struct W<NAMES, 3> { MEMBERS static RUN; }; "
+    "template <TYPES> R W<NAMES, 3>::run(P) { BODY } RUN { return W<FILL, 3>::run(A); }",
+    "template <class> struct W; template <> struct W<int> { MEMBERS RUN; }; R W<int>::run(P) { BODY } "
+    "RUN { return W<int>().run(A); }",
+    "MADE template <class> R go(P); template <> R go<int>(P) { BODY } RUN { return go<int>(A); }",
+    "template <TYPES> struct W { MEMBERS RUN; }; template <TYPES> R W<NAMES>::run(P) { BODY } "
+    "template struct W<FILL>; RUN { return W<FILL>().run(A); }",
+    "MADE struct W { template <TYPES> void go(int = (VALUES 1)) { } }; RUN { W().go<FILL>(); }",
+    "MADE struct V { V(int) { } }; struct W : V { int i[2]; W() : V((VALUES 1)) { i[(VALUES 1)] = (VALUES 1); } }; "
+    "RUN { W t; }",
+    "MADE RUN { static int V = (VALUES 1); }",
+    "MADE RUN { if (int V = (VALUES 1)) while (V && (VALUES 1)) V = 0; }",
+    "MADE RUN { struct W { int i, j[2]; } t = { (VALUES 1), { (VALUES 2) } }; t.i ? (VALUES 1) : 0; }",
+    "MADE RUN { for (int V = 0; V < 2; ++V) switch (V) { default: continue; case 1: { BODY } } }",
+    "MADE extern \"C\" { struct W { RUN; }; } R W::run(P) { BODY } RUN { return W().run(A); }",
+    "union W { int i; MEMBERS RUN { BODY } }; RUN { return W().run(A); }",
+    "struct V { MEMBERS }; struct O : V { }; struct Q : private O { RUN { BODY } }; RUN { return Q().run(A); }",
+]
+# What kernels don't have.
+HOSTED = [
+    "struct V { virtual RUN = 0; virtual ~V() { } }; struct W : V { MEMBERS RUN { BODY } }; "
+    "RUN { W t; V *p = &t; return p->run(A); }",
+    "struct V { MEMBERS virtual RUN { } }; struct O : virtual V { int i; }; struct Q : virtual V { int j; RUN { BODY } "
+    "}; struct W : O, Q { }; RUN { W t; O &o = t; return o.run(A); }",
+    "template <TYPES> struct V { MEMBERS virtual RUN { BODY } }; struct W : V<FILL> { RUN { return V::run(A); } }; "
+    "RUN { return W().run(A); }",
+    "MADE R go(P) { BODY } template <R (*V)(P)> R O(P) { return V(A); } RUN { R (*V)(P) = &O<go>; return V(A); }",
+    "struct W { MEMBERS RUN { BODY } }; RUN { R (W::*V)(P) = &W::run; return (W().*V)(A); }",
+    "MADE template <TYPES> static R go(P) { BODY } RUN { R (*const V[])(P) = { 0, go<FILL> }; return V[1](A); }",
+    "MADE RUN { try { BODY } catch (int) { throw; } }",
+    "MADE R go(P) try { BODY } catch (int) { throw; } RUN { return go(A); }",
+    "MADE RUN { try { throw 'a'; } catch (char) { BODY } }",
+    "MADE struct W { int i; W() try : i((VALUES 1)) { BODY } catch (int) { } }; RUN { W t; }",
+    "MADE struct W { W() { BODY } }; RUN { delete new W; }",
+    "MADE RUN { int *V = new int((VALUES 1)); *V += (VALUES 1); delete V; }",
+    "MADE static int V; struct W { int i; W() : i((VALUES 1)) { } }; RUN { static W t; static W &V = *new W(t); "
+    "delete &V; }",
 ]
 MODERN = [
     "RUN { return [&]() -> R { MADE BODY }(); }",
@@ -39,6 +91,15 @@ MODERN = [
     "MADE struct W { int i; W() : i([]() { BODY return 1; }()) { } }; RUN { W t; }",
     "template <TYPES> struct W { MEMBERS int i; W(int j = []() { BODY return 1; }()) : i([&]() { BODY return j; }()) "
     "{ } }; RUN { W<FILL> t; }",
+    "struct W { int V; MEMBERS RUN { int O = 1; return [=, &O]() mutable -> R { O += V; return [&, O]() mutable -> R { "
+    "V += O; BODY }(); }(); } }; RUN { return W().run(A); }",
+    "template <TYPES> struct W { MEMBERS template <class Q> R go(Q f) { return f(); } RUN { return go([&, this]() -> R { "
+    "BODY }); } }; RUN { return W<FILL>().run(A); }",
+    "inline namespace N { MADE } RUN { auto V = [=]() -> R { BODY }; auto O = V; return O(); }",
+    "MADE template <TYPES> auto go(P) -> R { BODY } RUN { return go<FILL>(A); }",
+    "MADE template <class... Q> R go(P THEN Q...) { BODY } RUN { return go(A THEN 1, 'a'); }",
+    "template <TYPES> struct W { MEMBERS template <class... Q> RUN; }; template <TYPES> template <class... Q> R "
+    "W<NAMES>::run(P) { return [&]() -> R { BODY }(); } RUN { return W<FILL>().template run<int, char>(A); }",
 ]
 NUMBER = r"(?<![\w.\"'])([1-9]\d?)(?![\w.\"'])"
 INSIDE = r"\((?:[^()]|\((?:[^()]|\((?:[^()]|\([^()]*\))*\))*\))*\)"
@@ -69,12 +130,17 @@ def as_members(text):
 
 def fitting(made, result, body, behind, is_modern):
     """The places that such a pair can have."""
-    is_local = re.match("[\\s;]*(struct|union|enum|typedef|$)", made) and not re.search("template|namespace", made)
-    for place in PLACES + MODERN * is_modern:
+    is_kernel = result == "int"
+    is_local = (re.match("[\\s;]*(struct|union|enum|typedef|$)", made) and
+                not re.search("template|namespace|extern \"", made))
+    for place in PLACES + HOSTED * (not is_kernel) + MODERN * is_modern:
         is_refused = bool(made.startswith("}") or behind.strip()) and not place.startswith("MADE")
+        is_refused |= "<>" in place and bool(behind.strip())
         is_refused |= not is_local and bool(re.search(r"{ (MADE|struct L)", place))
-        is_refused |= "MEMBERS" in place and bool(re.search(r"\b(struct|union) [^;{(]*::\w+ [:{]", made))
-        is_refused |= result == "int" and bool(re.search(r"\b1[;)]", place))
+        is_refused |= "MEMBERS" in place and bool(re.search(
+            r"\b(struct|union) [^;{(]*::\w+ [:{]|namespace|extern \"|template <>|::run\(\w* ?[^();]*\) {", made))
+        is_refused |= (is_kernel or bool(re.search(r"\breturn [^;]", body))) and bool(
+            re.search(r"\b1[;)]|0\]; }|t; }|new W", place))
         is_refused |= "VALUES" in place and not re.fullmatch(rf"[ {{]*(show{INSIDE}; *)+[ }}]*", body)
         is_refused |= "TYPES" in place and "::" in behind        # an instance may know what comes behind the template
         # Where a local class of a template has a closure as default argument, clang++ ends itself.
@@ -90,7 +156,7 @@ def placed(chance, pair, around, is_modern, turn=""):
     end = end_of_block(pair, head.end())
     made, (result, parameters), body, behind = pair[:head.start()], head.groups(), pair[head.end():end - 1], pair[end:]
     place = chance.choice(list(fitting(made, result, body, behind, is_modern)))
-    own = re.sub(r"\b([WVOLQN]|go)\b", rf"\1{turn}", place)
+    own = re.sub(r"\b([WVOLQNZ]|go)\b", rf"\1{turn}", place)
     is_inside = place.startswith("template <TYPES>")
     used = body + made * is_inside
 
@@ -119,6 +185,7 @@ def placed(chance, pair, around, is_modern, turn=""):
         "VALUES": re.sub("[{}]", "", body).replace(";", ","), "RUN": f"{result} run({parameters})",
         "P": ", ".join([parameters] * bool(parameters) + [f"T{name} &{name}" for name in objects]),
         "A": ", ".join(re.findall(r"\w+(?=,|$)", parameters) + objects),
+        "THEN": "," if parameters else "",
         "TYPES": ", ".join([f"class Z{turn}", *(f"class {name}" for name in types),
                             *(f"int n{turn}{n}" for n in numbers), *(f"class T{name}" for name in objects)]),
         "NAMES": ", ".join([f"Z{turn}", *types, *(f"n{turn}{n}" for n in numbers)]),
