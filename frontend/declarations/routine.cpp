@@ -193,29 +193,6 @@ symbol* overloadable_builtin(const decl_parse_state& state, const locator& name)
   return same && is_builtin(same) && types_agree(same->routine, state.declared_type) ? same : nullptr;
 }
 
-symbol* copy_of_set(const symbol* set) {
-  const auto copy_of = [](const symbol* s) {
-    symbol* copy = alloc_symbol(s->kind, s->header, s->position);
-    *copy = *s;
-    return copy;
-  };
-  symbol* copy = copy_of(set);
-  if (set->kind != sk_overloaded_function) return copy;
-  copy->overloads = nullptr;
-  for (const symbol* s : overloads_of(set)) add_to_overload_set(copy_of(s), copy);
-  return copy;
-}
-
-// "?:" on vectors goes on to call the built-in functions called select when the program hides one of them: in C, all.
-// Gives the set that it is taken from.
-symbol* keep_select(symbol* set) {
-  if (strcmp(set->header->name, "select") || opencl_builtins.hidden_select) return set;
-  if (is_cplusplus()) return opencl_builtins.hidden_select = copy_of_set(set), set;
-  locator name = null_locator;
-  name.header = set->header;
-  return opencl_builtins.hidden_select = file_scope_id_lookup(name);     // with all overloads
-}
-
 earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, symbol* found, bool is_definition) {
   if (found->kind == sk_namespace_projection) return stand_beside(found, state, name);
   symbol* others = found;
@@ -232,8 +209,11 @@ earlier_routine find_earlier_routine(decl_parse_state& state, locator& name, sym
     if (symbol* builtin = has_body ? nullptr : overloadable_builtin(state, name)) return {builtin};
     if (!is_cplusplus() || has_body || !types_agree(found->routine, state.declared_type))
       warning_at(msg_builtin_function_hidden, name.position, found);
-    others = keep_select(others);
-    if (!is_cplusplus()) found = others;
+    if (!is_cplusplus()) {
+      locator builtin = null_locator;
+      builtin.header = found->header;
+      found = others = file_scope_id_lookup(builtin);    // declares them all: operators still call them
+    }
     remove_from_overload_set(found, others);
     return {nullptr, false, found->is_overload_member ? others : nullptr, nullptr, true};
   }

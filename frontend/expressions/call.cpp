@@ -594,20 +594,13 @@ static std::vector<symbol*> associated_functions(const operand& callee, const ar
 }
 
 void make_select_call(arg_operand_list& arguments, operand& result) {
-  static constexpr char kName[] = "select";
-  locator function = null_locator;
-  find_symbol(kName, strlen(kName), function.header);
-  symbol* set = opencl_builtins.hidden_select ? opencl_builtins.hidden_select : file_scope_id_lookup(function);
-  il_type* type = set && set->kind == sk_overloaded_function ? select_callee(set, arguments, result) : nullptr;
-  source_range range{result.start_position, result.end_position};
-  if (set && set->kind == sk_routine) {
-    make_routine_operand(set, range, nullptr, result);
-    if (resolve_opencl_generic_builtin(result, arguments, range.end)) type = result.type;
-  }
-  if (type) {
-    make_checked_call(result, type, arguments, range.end);
+  const source_range range{result.start_position, result.end_position};
+  if (symbol* function = opencl_select_function(arguments.first->operand.type, arguments.last->operand.type)) {
+    make_routine_operand(function, range, reference_symbol_in_expr(function, range.start), result);
+    make_checked_call(result, result.type, arguments, range.end);
   } else {
-    if (!set) error_in_expr_at(msg_undefined_identifier, range.start, kName);          // plain C has none of them
+    if (opt.opencl_level) error_in_expr_at(msg_opencl_builtin_bad_arg, range.start);
+    else error_in_expr_at(msg_undefined_identifier, range.start, "select");
     convert_operand_to_error(result);
     drop_arg_operand_list(arguments);
   }

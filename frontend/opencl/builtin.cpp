@@ -122,7 +122,6 @@ symbol* enter_opencl_builtin_routine(const char* name, il_type* type, uint16_t k
   symbol *existing = where.header->symbols, *overloaded;
   while (existing && !joins(existing)) existing = existing->next_homonym;
   if (existing && existing->lazy_builtin_pending) {        // its other overloads come first
-    existing->lazy_builtin_pending = false;
     declare_lazybuiltin_remaining(existing);
     return enter_opencl_builtin_routine(name, type, kind);
   }
@@ -363,31 +362,46 @@ symbol* opencl_make_predefine_builtin(const char* name, const char* link_name, i
   skip_typerefs(routine_type)->routine_supplement->linkage = lk_cplusplus;
   symbol* s = enter_opencl_builtin_routine(name, routine_type, kind);
   set_routine_link_name(link_name, s->routine);
+  if (kind == bfk_select) opencl_builtins.generic_instances[s->header].push_back(s);
   return s;
 }
 
-symbol* declare_lazybuiltin_remaining(symbol* first) {
+void declare_lazybuiltin_remaining(symbol* first) {
+  if (!first->lazy_builtin_pending) return;
+  first->lazy_builtin_pending = false;
   traced t(4, "declare_lazybuiltin_remaining");
   int32_t saved;
   switch_to_file_scope_il_region(saved);
-  symbol* last = first;
   uint16_t kind = first->routine->builtin_function_kind;
   if (kind == bfk_convert) {
     std::vector<il_type*> types;
     opencl_builtin_types_for_code(bt::any, nullptr, types);
-    last = declare_conversions(first->header->name, first->routine->type->return_type, types, 1, ~size_t(0));
+    declare_conversions(first->header->name, first->routine->type->return_type, types, 1, ~size_t(0));
   } else if (auto row = opencl_builtins.lazy_rows.find(first->header); row != opencl_builtins.lazy_rows.end()) {
     const std::vector<const opencl_builtin_row*> rows = std::move(row->second);
     bool is_first = true;
     for (const opencl_builtin_row* r : rows)
       for_each_overload(*r, 0, [&](const char* name, const char* link_name, il_type* type) {
-        if (!is_first) last = opencl_make_predefine_builtin(name, link_name, type, r->kind);
+        if (!is_first) opencl_make_predefine_builtin(name, link_name, type, r->kind);
         is_first = false;
         return true;
       });
   }
   switch_to_il_region(saved);
-  return last;
+}
+
+symbol* opencl_select_function(il_type* value, il_type* condition) {
+  symbol_header* name;
+  find_symbol("select", 6, name);
+  const std::vector<symbol*>& functions = opencl_builtins.generic_instances[name];
+  if (!functions.empty()) declare_lazybuiltin_remaining(functions[0]);
+  for (symbol* s : functions) {
+    const il_param_type* param = skip_typerefs(s->routine->type)->routine_supplement->param_types;
+    if (f_types_are_compatible(param->type, value, cf_ignore_qualifiers) &&
+        f_types_are_compatible(param->next->next->type, condition, cf_ignore_qualifiers))
+      return s;
+  }
+  return nullptr;
 }
 
 void settle_redeclared_builtins(il_scope* file_scope) {
@@ -401,10 +415,7 @@ void settle_redeclared_builtins(il_scope* file_scope) {
   for (il_routine* r = file_scope->routines; r; r = r->next) {
     if (!is_builtin_routine(r) || !source_name(r)) continue;
     const auto [first, last] = undefined.equal_range(source_name(r));
-    if (first != last && r->symbol && r->symbol->lazy_builtin_pending) {
-      r->symbol->lazy_builtin_pending = false;
-      declare_lazybuiltin_remaining(r->symbol);          // the loop comes to them later
-    }
+    if (first != last && r->symbol) declare_lazybuiltin_remaining(r->symbol);        // the loop comes to them later
     for (auto own = first; own != last; ++own) {
       il_routine* declared = own->second;
       if (declared->builtin_function_kind || !f_types_are_compatible(r->type, declared->type, cf_unqualified_return))
@@ -548,10 +559,7 @@ void declare_pending_pipe_builtins() {
 
 void list_opencl_builtins(FILE* out) {
   for (il_routine* routine = il.header.primary_scope->routines.first; routine; routine = routine->next)
-    if (routine->symbol && routine->symbol->lazy_builtin_pending) {
-      routine->symbol->lazy_builtin_pending = false;
-      declare_lazybuiltin_remaining(routine->symbol);
-    }
+    if (routine->symbol) declare_lazybuiltin_remaining(routine->symbol);
   for (il_routine* routine = il.header.primary_scope->routines.first; routine; routine = routine->next) {
     uint16_t kind = routine->builtin_function_kind;
     if (!routine->symbol || kind < bfk_first || kind > bfk_last) continue;

@@ -19,8 +19,8 @@ namespace fe {
 
 enum : uint16_t {                      // il_routine::builtin_function_kind
   bfk_prefetch = 344, bfk_as = 450, bfk_convert = 451, bfk_row = 452, bfk_row_of_two_sets = 453,
-  bfk_shuffle = 475, bfk_shuffle2, bfk_shufflevector, bfk_async_copy = 491, bfk_printf = 498, bfk_misc = 500,
-  bfk_other = 501,
+  bfk_select = 472, bfk_shuffle = 475, bfk_shuffle2, bfk_shufflevector, bfk_async_copy = 491, bfk_printf = 498,
+  bfk_misc = 500, bfk_other,
   bfk_first = bfk_as, bfk_last = bfk_other,
   bfk_isnan = 1281, bfk_isinf, bfk_isfinite, bfk_isnormal, bfk_fpclassify, bfk_gnu = 1292, bfk_gnu_text,
 };
@@ -34,10 +34,10 @@ struct opencl_builtin_state {          // of a translation unit
   std::vector<symbol_header*> early_names;       // that were read before
   // Rows whose overloads are still to come, all but the first of the first one.
   std::unordered_map<const symbol_header*, std::vector<const opencl_builtin_row*>> lazy_rows;
-  // Without overloads: the functions that a name can mean which is declared for any arguments.
+  // Without overloads: the functions that a name can mean which is declared for any arguments. With them: those of
+  // select, which "?:" on vectors calls even where the program's own functions hide them.
   std::unordered_map<const symbol_header*, std::vector<symbol*>> generic_instances;
   il_routine *local_memory = nullptr, *region_memory = nullptr;    // tell a host's kernels where that is
-  symbol* hidden_select = nullptr;     // by a function of the program; "?:" on vectors still calls it
 };
 extern thread_local opencl_builtin_state& opencl_builtins;
 
@@ -48,7 +48,7 @@ void declare_opencl_builtins();        // behind opencl_type_init: what the name
 void declare_opencl_builtins_named(symbol_header* name); // which is new
 void declare_extension_builtins(opencl_extension extension); // those that come with it
 void declare_pending_pipe_builtins();  // for the packets that record_pipe_element_type got since
-symbol* declare_lazybuiltin_remaining(symbol* first);    // the overload declared last
+void declare_lazybuiltin_remaining(symbol* first);       // unless they are there
 // float sqrt(float);    is the built-in function when the program, all of which is read, doesn't define it.
 void settle_redeclared_builtins(il_scope* file_scope);
 // int __sqrt_f32(int x) { ... }    is called otherwise outside when the program also has sqrt(x).
@@ -59,6 +59,9 @@ symbol* enter_opencl_builtin_nonoverloaded(const char* name, il_type* routine_ty
 symbol* enter_opencl_builtin_ellipsis(const char* name, il_type* routine_type, uint16_t kind); // takes more arguments
 // An overload of `name` that is called `link_name` outside.
 symbol* opencl_make_predefine_builtin(const char* name, const char* link_name, il_type* routine_type, uint16_t kind);
+
+// select(value, value, condition), of these very types. Null: there is none.
+symbol* opencl_select_function(il_type* value, il_type* condition);
 
 // A line for each overload of each function: source name, external name, type.
 void list_opencl_builtins(FILE* out);

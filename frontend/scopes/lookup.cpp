@@ -137,7 +137,6 @@ symbol* final_symbol(locator& name, const char* lookup) {
   if (!s) return nullptr;
   s = underlying_symbol(s);
   if (s->kind == sk_routine && s->lazy_builtin_pending) {
-    s->lazy_builtin_pending = false;
     declare_lazybuiltin_remaining(s);
     name.symbol = s = file_scope_symbol(name.header, lookup_state(0));  // the set that it became a member of
     if (trace.debug_level >= 4) fprintf(diag.debug_output_file, "%s lazybuiltin: %s\n", lookup, s->header->name);

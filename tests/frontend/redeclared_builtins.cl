@@ -11,6 +11,7 @@ float __attribute__((overloadable)) distance(float4, float4);
 float select(float a, int b) { return a + b; }
 #ifdef __cplusplus
 float2 select(float2 a, float2 b, int2 c) { return 42.0f; }
+float2 select(const float2 &a, const float2 &b, int2 c, int d = 0) { return 43.0f; }
 #endif
 kernel void k(global float *p) {
   int4 convert_int4(float4);
