@@ -683,11 +683,10 @@ def refused(compiler, program, path, without):
     return lines, done.stderr
 
 
-def leave_out(program, path, dialect, judges):
-    """Leaves out all lines that aren't C++."""
+def leave_out(program, path, compilers):
+    """Leaves out all lines that one of the compilers refuses."""
     path.with_suffix(".h").write_text(program.judges)
     without = set()
-    compilers = [[name, dialect, "-x", "c++", "-w", "-fmax-errors=0" if name == "g++" else "-ferror-limit=0"] for name in judges]
     agreed = 0
     for turn in range(40):
         lines, text = refused(compilers[turn % len(compilers)], program, path, without)
@@ -702,7 +701,8 @@ def leave_out(program, path, dialect, judges):
 
 def differences_from(judges, run, program, path, ways):
     dialect = "-std=gnu++11" if program.is_modern else "-std=gnu++98"
-    without, text = leave_out(program, path, dialect, judges)
+    without, text = leave_out(program, path, [
+        [name, dialect, "-x", "c++", "-w", "-fmax-errors=0" if name == "g++" else "-ferror-limit=0"] for name in judges])
     if without is None:
         return [f"{path}: no program of C++: {text[:1000]}"]
     path.write_text(program.text(without))
