@@ -518,15 +518,15 @@ void scan_field_selection_operator(operand& op, uint32_t) {
       !through_pointer && (in_expression_of(ek_template_argument) ||
                            (opt.gnu_cplusplus_mode && in_expression_of(ek_integral_constant)));
   if (!is_argument) refuse_runtime_operator(use);
-  if (through_pointer && op.kind != ok_error && (is_pointer_type(op.type) || is_array_type(op.type)) &&
-      is_vector_type(skip_typerefs_base_type(op.type))) {
-    convert_operand_value(op);
-    if (op.kind != ok_error) dereference_operand(op);
+  if (op.kind == ok_error || !is_vector_type(op.type)) {
+    if (op.kind == ok_constant && op.is_literal_object) make_literal_object(op);
+    if (through_pointer) build_operator(use);            // whose members the name is looked up in
+    else convert_operand_value(op, vcf_keep_lvalue);
+    if (through_pointer && op.kind != ok_error && is_pointer_type(op.type) &&
+        is_vector_type(skip_typerefs(op.type)->pointed_type))
+      dereference_operand(op);
   }
   if (op.kind != ok_error && is_vector_type(op.type)) return scan_vector_component_selection(op, start, use.at);
-  if (op.kind == ok_constant && op.is_literal_object) make_literal_object(op);
-  if (through_pointer) build_operator(use);              // whose members the name is looked up in
-  else convert_operand_value(op, vcf_keep_lvalue);
   if (!through_pointer && opt.gnu_c_mode) take_object_of_value(op);
   select_member(op, through_pointer, nullptr);
   const bool is_field = op.kind == ok_expression && op.expr->kind == enk_operation && op.expr->op == eok_dot_field;
