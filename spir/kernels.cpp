@@ -145,7 +145,7 @@ void readOwnArguments(const Nodes& nodes, StringRef signature, KernelInfo& info)
     const uint32_t access = numberOf(nodes.lookup("access_qualifier"), i + 1, 3);
     const uint32_t type = numberOf(nodes.lookup("arg_type_qualifier"), i + 1);
     if (access < std::size(kAccess)) argument.qualifiers = kAccess[access];
-    argument.qualifiers |= (type & 7) * Const;
+    argument.qualifiers |= (type & 15) * Const;
     if (argument.name.empty()) argument.name = textOf(nodes.lookup("arg_name"), i + 1).str();
   }
 }

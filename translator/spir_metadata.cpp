@@ -47,17 +47,23 @@ class T2lSpirMeta {
   const tav2llvm::OclOption& options;
 };
 
-// const 1, restrict 2, volatile 4: what a pointer points to may be const and volatile, itself it may be restrict. A
-// structure with a volatile member is volatile, as for programs that don't go by way of SPIR.
+// const 1, restrict 2, volatile 4, pipe 8: what a pointer points to may be const and volatile, itself it may be
+// restrict. A structure with a volatile member is volatile, as for programs that don't go by way of SPIR.
 uint32_t typeQualifierOf(const il_type* type) {
   if (!is_pointer_type(type)) return 0;
   const type_qualifier_set pointee = type_qualifiers(skip_typerefs_base_type(type), true);
   return (pointee & tq_const ? 1 : 0) | (type_qualifiers(type, true) & tq_restrict ? 2 : 0) |
-         (isPointerToVolatile(type) ? 4 : 0);
+         (isPointerToVolatile(type) ? 4 : 0) | (pointee & tq_pipe ? 8 : 0);
+}
+
+// read-only 0, write-only 1, both 2; 3 for all but images and pipes.
+uint32_t accessOf(const il_type* type) {
+  static constexpr uint32_t kOfImages[] = {3, 0, 1, 2};  // by what the front end says: none, read-only, write-only, plain
+  if (!(typeQualifierOf(type) & 8)) return kOfImages[opencl_image_access_kind(type)];
+  return type_qualifiers(skip_typerefs_base_type(type), true) & tq_write_only ? 1 : 0;
 }
 
 llvm::MDNode* T2lSpirMeta::makeArgInfoNode(llvm::Function* function, const il_routine* routine) {
-  static constexpr uint32_t kAccess[] = {3, 0, 1, 2};  // by what the front end says: none, read-only, write-only, plain
   Operands spaces = {string("address_qualifier")}, accesses = {string("access_qualifier")},
            types = {string("arg_type_name")}, qualifiers = {string("arg_type_qualifier")}, names = {string("arg_name")};
   const il_type* type = skip_typerefs(routine->type);
@@ -65,7 +71,7 @@ llvm::MDNode* T2lSpirMeta::makeArgInfoNode(llvm::Function* function, const il_ro
   if (isPassedIndirectly(type->return_type)) ++argument;
   for (const il_param_type* p = type->routine_supplement->param_types; p; p = p->next, ++argument) {
     spaces.push_back(number(pointerAddressSpace(p->type)));
-    accesses.push_back(number(kAccess[opencl_image_access_kind(p->type)]));
+    accesses.push_back(number(accessOf(p->type)));
     types.push_back(string(kernelArgTypeName(p->type)));
     qualifiers.push_back(number(typeQualifierOf(p->type)));
     names.push_back(string(argument->getName()));
