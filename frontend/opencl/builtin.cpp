@@ -432,7 +432,8 @@ void name_apart_from_builtins(il_scope* file_scope) {
     if (is_builtin_routine(r) && r->is_referenced && r->name) taken.insert(r->name);
   const auto name_apart = [&](source_corresp* own) {
     if (!own->name || own->has_external_name) return;
-    if (!taken.count(own->name) && strncmp(own->name, "__zor", 5)) return;       // later phases call such ones
+    const bool is_looked_for = !strncmp(own->name, "__zor", 5) || !strncmp(own->name, "___", 3);      // by later phases
+    if (!taken.count(own->name) && !is_looked_for) return;
     own->alt_name = own->name;
     own->name = copy_string_to_il(true, ("own." + std::string(own->name)).c_str());
     own->has_external_name = true;

@@ -25,7 +25,8 @@ KINDS = {
     "function": ("__attribute__((noinline)) int N(int x) { return x + K; }", "N(A)"),
     "function of nothing": ("__attribute__((noinline)) int N(void) { return K; }", "N()"),
     "function of float": ("__attribute__((noinline)) float N(float x) { return x + K; }", "(int)N((float)A)"),
-    "function of floats": ("__attribute__((noinline)) float N(float x, float y) { return x - y; }", "(int)N((float)K, A)"),
+    "function of floats": ("__attribute__((noinline)) float N(float x, float y) { return x - y; }",
+                           "(int)N((float)K, (float)A)"),
     "function of vectors": ("__attribute__((noinline)) float4 N(float4 x) { return x + K; }", "(int)N((float4)(A)).w"),
     "function of pointers":
         ("__attribute__((noinline)) int N(int *x, const int *y, size_t n) { return *x + *y - (int)n; }",
@@ -108,7 +109,7 @@ def names(tool, works):
     modules = run("llvm-nm-14", *(build / "builtins").glob("*.bc"))
     called = set(re.findall(r" ([A-Za-z_]\w*)$", modules, flags=re.M))
     called -= {link_name for _, link_name in builtins}                   # there are thousands
-    called.update(re.findall(r"@(\w+)", run(*emulator, build / "ir", "-Dcl_khr_fp64=1", works)))
+    called.update(re.findall(r"@(?!__OpenCL_)(\w+)", run(*emulator, build / "ir", "-Dcl_khr_fp64=1", works)))
     headers = pathlib.Path(run("llvm-config-14", "--includedir").strip())
     called.update(re.findall(r'"(\w+)"', (headers / "llvm/IR/RuntimeLibcalls.def").read_text()))
     words = {name for name, _ in builtins}
@@ -161,11 +162,11 @@ class Program:
 
 
 def keywords(tool, options, names, path):
-    """And macros: words that can't even be a variable in a block."""
+    """And macros: words that can't even be a variable in a block. SPIR has a few more."""
     lines = [f"{{ int {name}(int x); }} {{ int {name} = 1; }}" for name in names]
     path.write_text("\n".join(["void own_f() {", *lines, "}"]))
     command = [*tool, "-o", f"-w -Dcl_khr_fp64=1 -Wf,--error_limit=99999 {options}", path]
-    errors = subprocess.run(command, capture_output=True, text=True).stderr
+    errors = subprocess.run(command, env={**os.environ, "ZOR_OPENCL_SPIR": "1"}, capture_output=True, text=True).stderr
     lines = map(int, re.findall(r", line (\d+): error", errors))
     return {names[line - 2] for line in lines if 2 <= line < len(names) + 2}
 

@@ -9,7 +9,7 @@
 // RUN:     $link -no-pie -Wl,--no-as-needed $order -o program; ${EMULATOR:-} ./program | paste -sd ' '; done | FileCheck %s
 // CHECK: one held other eld elsewhere 17 deleted deleted main ~elsewhere exit ~eld ~other ~held ~one
 // CHECK-COUNT-2: other held one eld elsewhere 17 deleted deleted main ~elsewhere exit ~eld ~one ~held ~other
-extern "C" int printf(const char *, ...), atexit(void (*)());
+extern "C" int printf(const char *, ...), atexit(void (*)()), log(int);     // that isn't the C library's
 struct Noted {
   const char *name;
   Noted(const char *n) : name(n) { printf("%s\n", name); }
@@ -47,6 +47,7 @@ static struct { int x; } own;         // in each a type of its own
 void operator delete(void *) { printf("deleted\n"); }
 #elif defined ONE
 const int Limits::top;
+int log(int x) { return x; }
 template <> int kind(char) { return 5; }
 template <> int Kind<int>::get() { return 6; }
 template <> int Slots<char>::second() { return 3; }
@@ -71,7 +72,7 @@ void *operator new(__typeof__(sizeof 0)) { return room; }
 void throw_own() { throw own; }
 Empty *made(int x) {
   static Noted inner("elsewhere");
-  if (x) throw x + count() + same(Limits::top) - corners[1].y + greeting[4] + !Holder<Noted>::held.name;
+  if (x) throw log(x) + count() + same(Limits::top) - corners[1].y + greeting[4] + !Holder<Noted>::held.name;
   return new Empty;
 }
 #endif
