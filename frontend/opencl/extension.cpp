@@ -197,8 +197,11 @@ void enable_opencl_extension_by_pragma(opencl_extension e) {
 }
 
 void disable_opencl_extension(opencl_extension e) {
-  for (int i = 0; i < ext_count; ++i)
-    if (e == ext_all || i == e) extensions.rows[i].enabled = extensions.rows[i].enabled_by_pragma = false;
+  for (int i = 0; i < ext_count; ++i) {
+    const uint32_t core_level = kExtensions[i].core_level;
+    const bool is_core = core_level && core_level <= opt.opencl_level;     // which "all" doesn't take away
+    if (e == ext_all ? !is_core : i == e) extensions.rows[i].enabled = extensions.rows[i].enabled_by_pragma = false;
+  }
 }
 
 } // namespace fe

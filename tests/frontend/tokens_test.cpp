@@ -391,7 +391,7 @@ TEST_F(Tokens, OpenclExtensions) {
   EXPECT_NE(run("cl_khr_fp64 : enable", 3, true).find("now part of core"), std::string::npos);
   EXPECT_NE(run("all : enable", 3, true).find("can't enable all OpenCL extensions"), std::string::npos);
   EXPECT_EQ(run("all : disable", 3, true), "");
-  EXPECT_FALSE(extension_is_enabled(ext_cl_khr_fp64));
+  EXPECT_TRUE(double_is_enabled());                          // it's part of the language now, and 1.0 stays a double
   EXPECT_FALSE(extension_is_enabled(ext_cl_zor_printf));
 }
 

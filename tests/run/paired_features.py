@@ -84,11 +84,11 @@ VALUES = [
     ("int", "a + b", "char a = 200; uchar b = 200;"), ("int", "a * b >> 3", "short a = -N; ushort b = 7;"),
     ("long", "a", "int b = -N; long a = b; a = a * 4 + (uint)b;"), ("ulong", "a", "ulong a = N; a = a << 40 | a;"),
     ("int", "1 << (N + 32)"), ("long", "1L << (N + 66)"), ("int", "-64 >> (N + 32)"), ("uchar", "(uchar)(300 + N)"),
-    ("int", "a", "bool a = N; a = a + a;"), ("int", "a", "bool a = 0.5f; a = !a || N;"), ("int", "!!N + (N > 1) * 2"),
-    ("int", "a", "bool b[] = { true, false, 7 }; int a = b[2] + b[N & 1];"), ("uint", "(uint)sizeof(T)"),
-    ("int", "(int)vec_step(T) + (int)vec_step(N) * 16"), ("int", "a", "int a = N; int b = sizeof(a++);"),
-    ("int", "(int)sizeof(a) / (int)sizeof *a", "T a[5];"), ("uint", "(uint)sizeof \"four\""),
-    ("int", "convert_int(2.5f * (N & 7))"), ("uchar", "convert_uchar_sat(N * -200)"),
+    ("int", "a + 0", "bool a = N; a = a + a;"), ("int", "a + 0", "bool a = 0.5f; a = !a || N;"),
+    ("int", "!!N + (N > 1) * 2"), ("int", "a", "bool b[] = { true, false, 7 }; int a = b[2] + b[N & 1];"),
+    ("uint", "(uint)sizeof(T)"), ("int", "(int)vec_step(T) + (int)vec_step(N) * 16"),
+    ("int", "a", "int a = N; int b = sizeof(a++);"), ("int", "(int)sizeof(a) / (int)sizeof *a", "T a[5];"),
+    ("uint", "(uint)sizeof \"four\""), ("int", "convert_int(2.5f * (N & 7))"), ("uchar", "convert_uchar_sat(N * -200)"),
     ("int4", "convert_int4_rtp((float4)(1.5f, -1.5f, N & 15, 0))"),
     ("uchar4", "convert_uchar4_sat_rte((float4)(1.5f, -1.5f, 300, 0))"), ("float2", "convert_float2((uchar2)(N, 100))"),
     ("long3", "convert_long3((char3)(-1, 2, N))"), ("short", "convert_short_sat(70000L)"),
@@ -164,7 +164,7 @@ VALUES = [
     ("uint", "mul24(N, 5) + rotate(0x80000001u, 4u)"),
     ("int", "convert_short_sat(3e9f) - convert_int_rte((N & 7) + 0.5f)"),
     ("int", "(int)(short)0x18000 + (int)(char)0x80"), ("int", "a", "int a = 0, b = 0; a = b++ ? 5 : b ? N : 7;"),
-    ("int", "a", "bool a = N == 3, b = !a; a ^= 1; b |= a; a = a + b * 2;"),
+    ("int", "a + 0", "bool a = N == 3, b = !a; a ^= 1; b |= a; a = a + b * 2;"),
     ("int", "f(N) * 2 + f(0)", "", "static bool f(int a) { return a * 4; }"),
     ("int", "f(N, 0.2f) + 0", "", "static bool f(bool a, bool b) { return a == b; }"),
     # Pointers
@@ -332,7 +332,7 @@ USES = [
     ("M T *p = &V; *p += 1; r = sumT(*p) + sumE(p->s0);",),
     ("M T *p = &V, **q = &p; (*q)->s1 = 3; (**q).s0++; r = sumT(V);",),
     ("T t = V, *p = &t; p->lo = p->hi; p[0] += (*p).s0; r = sumT(t);",),
-    ("T t = V; E *p = (E *)&t; p[1] = p[0] + 1; r = sumT(t);",),
+    ("T t = V; E *p = (E *)&t; p[W - 1] = p[0] + 1; r = sumT(t);",),
     ("E a[2 * W + 2]; a[1] = 9; vstoreW(V, 1, a + 1); r = sumT(vloadW(1, a + 1)) + sumE(a[1]) + sumE(a[W + 1]);",),
     ("global E *p = (global E *)g + 1; vstoreW(V, 0, p); r = sumT(vloadW(0, p)) + sumE(p[1]);",),
     ("local T *p = (local T *)l; p[1] = V; p[0] = p[1]; r = sumT(p[0]);",),
@@ -355,8 +355,9 @@ USES = [
     ("R a = { V, 3 }; q((global T *)g, a); r = sumT(*(global T *)g);",
      "typedef struct { T t; short s; } R; kernel void q(__global T *a, R b) { *a = b.t + (E)b.s; }"),
     ("r = sumT(max(V, K)) + sumT(min(V, (E)4));",), ("r = sumT(clamp(V, (E)2, (E)5));",), ("r = sumA(abs(V));",),
-    ("r = sumT(mad24(V, V, 3)) + sumT(rotate(V, 3));",), ("r = sumT(fmax(V, 2.5f)) + sumT(fabs(V)) + sumT(floor(V));",),
-    ("r = sumE(dot(V, K));",), ("r = sumT(hadd(V, K)) + sumT(add_sat(V, K)) + sumT(mul_hi(V, K));",),
+    ("r = sumT(mad24(V & 255, V & 255, 3)) + sumT(rotate(V, 3));",),
+    ("r = sumT(fmax(V, 2.5f)) + sumT(fabs(V)) + sumT(floor(V));",), ("r = sumE(dot(V, K));",),
+    ("r = sumT(hadd(V, K)) + sumT(add_sat(V, K)) + sumT(mul_hi(V, K));",),
     # Where it goes
     ("atomic_add((global int *)g, 0); ((global int *)g)[0] = 1; atomic_xchg((global int *)g, V); r = *(global int "
      "*)g;",),
@@ -408,9 +409,17 @@ USES = [
     ("r = sumT(sub_sat(V, K)) + sumT(rhadd(V, K)) + sumT(clz(V)) + sumT(popcount(V));",),
     ("r = sumA(abs_diff(V, K));",),
     # The rest
-    ("r = sumT((n++, V)) + n;",), ("r = sizeof(V) + vec_step(V) * 100;",),
+    ("int i = n; r = sumT((i++, V)) + i;",), ("r = sizeof(V) + vec_step(V) * 100;",),
     ("r = sizeof(V + V) + sizeof(V > V) * 100;",),
     ("r = sizeof(V ? V : 1) + sizeof(-V) * 100 + sizeof(V << 1) * 10000;",),
     ("__typeof__(V) a = V; r = sumT(a) + sizeof a;",), ("n > 5 && (V = 2); n > 2 || (V = 3); r = sumT(V);",),
     ("T a = V, b = a; a = b = a + b; r = sumT(a);",),
+]
+
+# How a use and the next one follow each other; work-items go separate ways.
+WAYS = [
+    "USE", "USE", "if (n > 1) USE else NEXT", "USE { const uint before = r; NEXT r += before * 31; }",
+    "uint all = 0; for (int step = 0; step < n; ++step) { USE all = all * 31 + r; } r = all;",
+    "switch (n) { case 3: USE break; case 2: NEXT default: r += 5; }", "do USE while (r & 1 && --n > 0);",
+    "for (int step = 0; ; ++step) { if (step == n) NEXT if (step < 3) continue; break; }",
 ]

@@ -127,12 +127,17 @@ class Program(random_objects.Lines):
         return words.get(row[0], row[0]), value, f"{inner[2]} {before}", f"{inner[3]} {front}", memory
 
     def pair(self, n):
-        kind, value, before, front, *memory = self.value(None, 1)
-        use = self.pick([use for use in paired_features.USES if parts_of(kind)[1] in widths("".join(use))])
-        if re.search(CHANGES, use[0]) and not re.search(r"^\(?\**\(?[a-z]\d+\b(?!\()", value):
+        kind, value, before, front, *memory = self.value(None, self.pick([1, 1, 2]))
+        fitting = [use for use in paired_features.USES if parts_of(kind)[1] in widths("".join(use))]
+        uses = [(*self.pick(fitting), "")[:2] for _ in "12"]
+        way = self.pick(paired_features.WAYS)
+        if re.search(CHANGES, uses[0][0] + uses[1][0]) and not re.search(r"^\(?\**\(?[a-z]\d+\b(?!\()", value):
             before, value = f"{before} {kind} v = {value};", "v"
-        (use, head), _ = self.filled((*use, "")[:2], kind, *memory, V=value)
-        text = f"{front} {head} static uint c{n}({MEMORIES}, int n) {{ uint r = 0; {before} {use} return r; }}"
+        for word, use in zip(("USE", "NEXT"), uses):
+            if word in way:
+                (use, head), _ = self.filled(use, kind, *memory, V=value)
+                front, way = f"{front} {head}", way.replace(word, f"{{ {use} }}")
+        text = f"{front} static uint c{n}({MEMORIES}, int n) {{ uint r = 0; {before} {way} return r; }}"
         return " ".join(text.split())
 
 
