@@ -33,6 +33,11 @@ void define_constant(const char* name, const char* value) {
   if (!find_macro_symbol(header)) define(name, value);
 }
 
+bool is_on_by_default(const extension_row& row) {
+  const uint32_t level = row.core_level ? row.core_level : row.default_level;
+  return level && level <= opt.opencl_level;
+}
+
 void support(opencl_extension e) {
   extensions.rows[e].supported = true;
   if (trace.debug_level >= 1) fprintf(diag.debug_output_file, "supported extension %s\n", kExtensions[e].name);
@@ -196,11 +201,12 @@ void enable_opencl_extension_by_pragma(opencl_extension e) {
   extensions.rows[e].enabled_by_pragma = true;
 }
 
+// "all" leaves the state in which a program begins: the language says that it begins with this pragma.
 void disable_opencl_extension(opencl_extension e) {
   for (int i = 0; i < ext_count; ++i) {
-    const uint32_t core_level = kExtensions[i].core_level;
-    const bool is_core = core_level && core_level <= opt.opencl_level;     // which "all" doesn't take away
-    if (e == ext_all ? !is_core : i == e) extensions.rows[i].enabled = extensions.rows[i].enabled_by_pragma = false;
+    if (e != ext_all && i != e) continue;
+    extensions.rows[i].enabled_by_pragma = false;
+    if (e != ext_all || !is_on_by_default(kExtensions[i])) extensions.rows[i].enabled = false;
   }
 }
 

@@ -390,9 +390,13 @@ TEST_F(Tokens, OpenclExtensions) {
   EXPECT_NE(run("cl_khr_fp64 : enable", 2, false).find("can't enable all OpenCL extensions"), std::string::npos);
   EXPECT_NE(run("cl_khr_fp64 : enable", 3, true).find("now part of core"), std::string::npos);
   EXPECT_NE(run("all : enable", 3, true).find("can't enable all OpenCL extensions"), std::string::npos);
-  EXPECT_EQ(run("all : disable", 3, true), "");
-  EXPECT_TRUE(double_is_enabled());                          // it's part of the language now, and 1.0 stays a double
-  EXPECT_FALSE(extension_is_enabled(ext_cl_zor_printf));
+  // "all" goes back to how a program begins: 1.0 is a double in OpenCL 1.2, and bytes can be written since 1.1.
+  const char* kDisableAll = "cl_khr_fp64 : enable\n#pragma OPENCL EXTENSION all : disable";
+  run(kDisableAll, 3, true);
+  EXPECT_TRUE(extension_is_enabled(ext_cl_khr_fp64));
+  run(kDisableAll, 2, true);
+  EXPECT_FALSE(extension_is_enabled(ext_cl_khr_fp64));
+  EXPECT_TRUE(extension_is_enabled(ext_cl_khr_byte_addressable_store));
 }
 
 } // namespace

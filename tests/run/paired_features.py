@@ -112,7 +112,7 @@ VALUES = [
     ("int", "(int)((ulong)&a & 31) + a.c", "struct { char c; } __attribute__((aligned(32))) a = { 7 };"),
     ("int", "((struct t *)&b)->j", "struct { int i, j; } b = { 4, N };", "struct t { int i; int j; };"),
     ("int", "a->next->i", "struct t b = { 5, 0 }, c = { N, &b }, *a = &c;", "struct t { int i; struct t *next; };"),
-    ("int", "(b = a, b.f[N & 1].x)",
+    ("float", "(b = a, b.f[N & 1].x)",
      "typedef struct { float2 f[2]; } D; D a = { { (float2)(1, 2), (float2)(3, 4) } }, b;"),
     ("int", "((struct t){ 3, N }).j", "", "struct t { int i, j; };"), ("int", "((int[]){ 3, N, 5 })[1]"),
     # Statements
