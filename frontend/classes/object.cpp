@@ -346,7 +346,7 @@ il_dynamic_init* take_temporary(operand& op) {
   return init;
 }
 
-void check_elided_copy(const operand& value, il_type* type, bool is_explicit) {
+void check_elided_copy(const operand& value, il_type* type, conversion_occasion occasion) {
   const il_type* class_type = skip_typerefs(type);
   const bool is_asked = opt.cplusplus11_mode || opt.gnu_cplusplus_mode || opt.microsoft_mode || opt.strict_mode;
   const il_expr_node* from = value.kind == ok_expression ? value.expr : nullptr;
@@ -358,47 +358,20 @@ void check_elided_copy(const operand& value, il_type* type, bool is_explicit) {
   const il_dynamic_init* made = is_choice ? nullptr : from->dynamic_init;
   if (made && made->kind == dik_constructor && is_copy_constructor(made->constructor, class_type, nullptr, true, false))
     return;                                              // it was copied
-  symbol *chosen = nullptr, *takes_objects = nullptr;
-  bool has_templates = false, is_ambiguous = false;      // S(const S &, int = 0) and S(const S &, char = 0)
-  symbol* constructors = members_of(class_type).constructors;
-  const il_type* memory = object_for_constructors(constructors, type);
-  const auto is_for_object = [&](const symbol* s, bool has_copies = false) {       // S(const S &) global
-    const il_routine_type_supplement& function = *skip_typerefs(s->routine->type)->routine_supplement;
-    return reaches_object(function, memory ? memory : class_type, has_copies);
-  };
-  for (symbol* s : overloads_of(constructors)) {
-    if (s->kind == sk_function_template) {
-      const il_param_type* first = s->template_supplement->pattern->routine_supplement->param_types;
-      const bool takes_named_alone = first && is_reference_type(first->type) && !is_rvalue_reference_type(first->type) &&
-                                     !(own_qualifiers(skip_typerefs(first->type)->pointed_type) & tq_const);
-      has_templates |= !takes_named_alone;
-      continue;
-    }
-    type_qualifier_set qualifiers = 0;
-    if (!is_copy_constructor(s->routine, class_type, &qualifiers, true, false)) continue;
-    const auto first_type = [](const symbol* c) {
-      return skip_typerefs(c->routine->type)->routine_supplement->param_types->type;
-    };
-    const bool moves = is_rvalue_reference_type(first_type(s));
-    if (without_private(qualifiers) & tq_address_space) continue;        // S(const __global S &)
-    if (!is_for_object(s, true)) continue;
-    if (s->routine->is_explicit_ctor && !is_explicit) continue;
-    if (!moves && (qualifiers & (tq_const | tq_volatile)) != tq_const) takes_objects = s;
-    else if (chosen && is_for_object(s) < is_for_object(chosen)) continue;
-    else if (chosen && is_for_object(s) > is_for_object(chosen)) chosen = s, is_ambiguous = false;
-    else if (chosen && f_identical_types(first_type(s), first_type(chosen))) is_ambiguous = true;
-    else if (!chosen || moves) chosen = s, is_ambiguous = false;
-  }
-  user_conversion_info found;
-  if (has_templates && (chosen || !takes_objects || find_constructor_for_temporary(value, type, found)))
-    return;                                                // one of them copies it, or may
+  il_type* object = object_for_constructors(members_of(class_type).constructors, type);
+  if (!object) object = class_of_objects(type);
   const source_position& at = value.start_position;
-  if (is_ambiguous) diag_in_expr_at(strict_error_or(sev_error), msg_ambiguous_copy_constructor, at, class_type);
-  else if (chosen && chosen->routine->is_deleted) error_in_expr_at(msg_deleted_elided_copy, at, chosen);
-  else if (!chosen && takes_objects)
-    diag_in_expr_at(strict_error_or(sev_error), msg_uncallable_elided_copy, at, takes_objects);
-  else if (!chosen) diag_in_expr_at(strict_error_or(sev_error), msg_no_copy_constructor, at, type);
-  if (!chosen || is_ambiguous || chosen->routine->is_deleted) return;
+  user_conversion_info found{};
+  const bool is_found = find_elided_copy(value, object, occasion, found);
+  symbol* chosen = found.function;
+  if (!is_found) {
+    const int severity = strict_error_or(sev_error);
+    if (found.is_ambiguous) diag_in_expr_at(severity, msg_ambiguous_copy_constructor, at, class_type);
+    else if (chosen) diag_in_expr_at(severity, msg_uncallable_elided_copy, at, chosen);
+    else diag_in_expr_at(severity, msg_no_copy_constructor, at, type);
+    return;
+  }
+  if (chosen->routine->is_deleted) return error_in_expr_at(msg_deleted_elided_copy, at, chosen);
   check_member_access(chosen, class_type, at, msg_inaccessible_elided_copy);
   if (opt.microsoft_mode) return;
   record_symbol_reference(su_reference, chosen, at, may_be_evaluated());         // it has to have a body all the same

@@ -6,6 +6,7 @@
 #pragma once
 #include "frontend/diagnostics/report.h"
 #include "frontend/il/type.h"
+#include "frontend/operands/conversion_test.h"
 #include "frontend/operands/operand.h"
 
 namespace fe {
@@ -47,8 +48,8 @@ bool designate_part_of_temporary(operand& op);           // f().a.b: the part it
 void extend_temporary(operand& op);                      // that a variable's reference is bound to: it lives as long
 
 // `S s = 1;` makes s itself. All the same S must have a constructor that could copy the temporary of which nothing is
-// left. `is_explicit`: as in `S s(S(1));`, which also asks for explicit ones.
-void check_elided_copy(const operand& value, il_type* type, bool is_explicit);
+// left. co_nested: nothing converts it again, for a conversion gave it, or a reference is to get the copy.
+void check_elided_copy(const operand& value, il_type* type, conversion_occasion occasion);
 
 // The object that a temporary would be is another one: a variable, or what a function returns.
 il_dynamic_init* take_temporary(operand& op);

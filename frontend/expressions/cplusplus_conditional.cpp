@@ -176,7 +176,7 @@ il_type* prepare_cplusplus_arms(operand& a, operand& b, const source_position& a
   if (!is_class_type(a.type) || !is_class_type(b.type)) return nullptr;
   read_object(a);
   read_object(b);
-  if (opt.strict_mode) check_elided_copy(a, a.type, false);              // the value is a copy of one of them
+  if (opt.strict_mode) check_elided_copy(a, a.type, co_initialization);    // the value is a copy of one of them
   return nullptr;
 }
 

@@ -734,7 +734,7 @@ bool prep_initializer_operand(operand& op, il_type* type, message_id failure, co
   const bool binds_copy = (opt.gnu_cplusplus_mode && opt.gnu_version < 40300) ||
                           (opt.microsoft_mode && opt.microsoft_version < 1700) || opt.strict_mode;
   if (is_reference_type(type) && found.binds_to_temporary && found.copies_object && binds_copy && !opt.cplusplus11_mode)
-    check_elided_copy(op, skip_typerefs(type)->pointed_type, false);
+    check_elided_copy(op, skip_typerefs(type)->pointed_type, co_nested);
   bool is_copied = found.copies_object && found.function;
   const bool is_converted = found.function && !is_copied;
   const bool is_constructed = is_converted && found.function->routine->special_kind == sfk_constructor;
@@ -746,7 +746,7 @@ bool prep_initializer_operand(operand& op, il_type* type, message_id failure, co
     is_copied = true;
   }
   if (is_class_type(type) && op.kind != ok_error && !is_copied)
-    check_elided_copy(op, type, is_converted || occasion == co_direct || occasion == co_cast);
+    check_elided_copy(op, type, is_converted ? co_nested : occasion);
   return op.kind != ok_error;
 }
 

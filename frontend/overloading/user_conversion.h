@@ -18,6 +18,10 @@ bool find_user_conversion(const operand& op, il_type* target, conversion_occasio
 // Of a class that copies only what has a name: another constructor that takes the temporary which a conversion gave.
 bool find_constructor_for_temporary(const operand& op, il_type* type, user_conversion_info& found);
 
+// The constructor that would copy a temporary which becomes the object itself. co_nested: a conversion gave it, and
+// nothing converts it again. False: there is none; then found.function copies what has a name, or is null.
+bool find_elided_copy(const operand& op, il_type* type, conversion_occasion occasion, user_conversion_info& found);
+
 // To an object that a reference can bind to.
 bool find_conversion_to_object(const operand& op, il_type* reference, conversion_occasion occasion,
                                user_conversion_info& found);

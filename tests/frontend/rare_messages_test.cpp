@@ -661,6 +661,7 @@ TEST(RareMessages, Declarations) {
       {"2:1207", "namespace N { template<class T> struct A { void f(); }; template<> void A<int>::f(); } template<> void "
                  "N::A<int>::f() { }\ntemplate<> void N::A<char>::f() { }", {"--strict"}},
       {"1:694", "struct S { S(int); private: S(const S &); }; void f(int i) { i ? S(1) : S(2); }", {"--strict"}},
+      {"", "struct S { S(int); explicit S(const S &); }; void f() { S s(S(1)); const S &r = S(1); (void)r; }", {"--strict"}},
   });
   const std::string text = compile("template<class T, class U = typename T::x> struct A { };\nA<int> *a;\n",
                                    {"--opencl=0", "--c++", "--no_wrap_diagnostics"})

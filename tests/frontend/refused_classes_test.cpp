@@ -692,6 +692,7 @@ TEST(RefusedClasses, WhatOverloadingRefuses) {
       {"1:421", "struct A { operator int *(); operator char *(); }; void f(A a) { delete a; }"},
       {"1:421", "struct A { operator int(); operator long(); }; void f(A a) { switch (a) { } }"},
       {"1:694", "class A { A(const A &); public: A(int); }; A a = 1;"},
+      {"1:694", "class A { A(const A &); public: A(int); template <class T> A(const T &); }; A a = 1;"},
       {"1:695", "struct A { A(A &); A(int); }; A a = 1;"},
       {"1:135", "template<class T> struct A { A(int); A(const A &a) { a.x; } }; A<int> a = 1;"},
       {"1:333", "class A { A(const A &); public: A(); }; struct B { A a; }; B f(); B b = f();"},
