@@ -36,7 +36,7 @@ bool c_gen_state::is_keyword(const std::string& name) const {
 }
 
 std::string c_gen_state::without_keyword(const std::string& name) const {
-  if (const size_t number = name.find('#'); number != name.npos)         // a parameter of a pack: "t#1"
+  if (const size_t number = name.find_first_of("#."); number != name.npos)    // a parameter of a pack: "t#1"; own.sin
     return name.substr(0, number) + "__" + name.substr(number + 1);
   return is_keyword(name) ? "__x" + name : name;
 }
