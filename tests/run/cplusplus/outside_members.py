@@ -129,6 +129,9 @@ EXCEPT = {(member, kind) for member in ("friend", "partial specialisation of a m
           for kind in ("in a namespace", "template in a namespace")}
 
 
+PROGRAMS = 16
+
+
 def program(member, kind):
     opening, closing, headers, qualified, used = CLASSES[kind]
     inside, outside, use = MEMBERS[member]
@@ -146,12 +149,28 @@ def program(member, kind):
     return "\n".join(lines)
 
 
-def failure(run, pair):
+def failures(run, pairs):
+    """Many go into one program, with numbers behind the names that they share; where that is wrong, each runs alone."""
+    texts = [program(*pair) for pair in pairs]
+    if len(pairs) > 1:
+        texts = [re.sub(r"\b(A|O|N|P|V|any|get|next|result|test)\b", rf"\g<0>{i}", text) for i, text in enumerate(texts)]
+        texts.append("".join(f"  test{i}(o + {i});\n" for i in range(len(pairs))).join(['extern "C" void test(int *o) {\n', "}\n"]))
     with tempfile.TemporaryDirectory() as folder:
         path = pathlib.Path(folder) / "a.cl"
-        path.write_text(program(*pair))
-        done = limited.run([*run, "-k", "test", "-o", "-w -O0 -x vuz++ -Wf,--opencl=0 -Wf,--exceptions", str(path), "i32[1]:0"])
-        return "" if done.stdout == "i32[]:3\n" else " ".join((done.stdout + done.stderr).split("error:", 1)[-1].split())[:150]
+        path.write_text("\n".join(texts))
+        done = limited.run([*run, "-k", "test", "-o", "-w -O0 -x vuz++ -Wf,--opencl=0 -Wf,--exceptions", str(path),
+                            f"i32[{len(pairs)}]:0"])
+    if done.stdout == f"i32[]:{','.join('3' for _ in pairs)}\n":
+        return []
+    if len(pairs) > 1:
+        return sum((failures(run, [pair]) for pair in pairs), [])
+    return [f"{pairs[0]}: {' '.join((done.stdout + done.stderr).split('error:', 1)[-1].split())[:150]}"]
+
+
+def refusals(pairs):
+    main = 'extern "C" void test(int *); int main() { int o = 0; test(&o); return o != 3; }\n'
+    found = [(pair, generators.refusal(program(*pair) + main, "-std=gnu++98")) for pair in pairs]
+    return [f"{pair}: {text}" for pair, text in found if text]
 
 
 def main():
@@ -160,15 +179,16 @@ def main():
     run, words = sys.argv[1:2], sys.argv[2:]
     pairs = [(member, kind) for member in MEMBERS for kind in CLASSES if (member, kind) not in EXCEPT or run == ["judge"]]
     pairs = [pair for pair in pairs if all(any(word in name for name in pair) for word in words)]
-    main = 'extern "C" void test(int *); int main() { int o = 0; test(&o); return o != 3; }\n'
-    check = (lambda pair: generators.refusal(program(*pair) + main, "-std=gnu++98")) if run == ["judge"] else \
-        lambda pair: failure(run[0].split(), pair)
+    if run == ["judge"]:
+        groups, check = [[pair] for pair in pairs], refusals
+    else:
+        groups, check = [pairs[i::PROGRAMS] for i in range(PROGRAMS)], lambda group: failures(run[0].split(), group)
     with concurrent.futures.ThreadPoolExecutor(os.cpu_count() // 2) as pool:
-        failures = [(pair, text) for pair, text in zip(pairs, pool.map(check, pairs)) if text]
-    for pair, text in failures:
-        print(f"{pair}: {text}")
-    print(f"{len(pairs) - len(failures)} of {len(pairs)} pairs are right")
-    sys.exit(bool(failures))
+        wrong = sum(pool.map(check, filter(None, groups)), [])
+    for line in wrong:
+        print(line)
+    print(f"{len(pairs) - len(wrong)} of {len(pairs)} pairs are right")
+    sys.exit(bool(wrong))
 
 
 if __name__ == "__main__":
