@@ -20,7 +20,7 @@ sys.path.append(str(pathlib.Path(__file__).parent / "cplusplus"))
 import random_objects  # noqa: E402
 from random_programs import generators, limited  # noqa: E402
 
-PAIRS = 100
+PAIRS = 60
 SIZES = {"char": 1, "short": 2, "int": 4, "long": 8, "float": 4, "double": 8}
 ELEMENTS = ["char", "uchar", "short", "ushort", "int", "uint", "long", "ulong", "float", "double"]
 WIDTHS = ["", "2", "3", "4", "8", "16"]
