@@ -24,6 +24,7 @@
 #include "frontend/overloading/user_conversion.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/statements/statement.h"
+#include "frontend/symbols/reference.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_compare.h"
@@ -204,8 +205,9 @@ void build_cast(operand& op, il_type* type, const source_position& type_position
     return convert_operand_to_error(op);
   }
   take_named_null(op, type);
-  if (is_void_type(type) && !is_array_type(op.type)) discard_operand_value(op);
-  else convert_operand_value(op, is_void_type(type) ? uint32_t(vcf_keep_array) : 0);
+  if (!is_void_type(type)) convert_operand_value(op);
+  else if (is_array_type(op.type)) set_reference_use(op, su_address);    // and stays an array
+  else discard_operand_value(op);
   if (op.kind == ok_error) return;
   bool about_type;
   if (message_id m = constant_cast_message(op, type, about_type)) {

@@ -264,6 +264,7 @@ TEST(RareMessages, WhatOnlyThisUnitCanDefine) {
        "typedef struct { int a; } *P; extern P p; void g(P); void g(P) { } int f() { g(p); return sizeof(p); } P p;",
        {"--c++11"}},
       {"1:114 1:114 1:180w", "namespace { extern int x; void f(); void g(); } int h() { f(); return x; }"},
+      {"", "void f() { int a[] = { 1 }; (void)a; }"},
       {"1:114 2:180w 3:180w 4:553w",
        "namespace { inline void called();\ninline void idle() { }\nint unread;\nint written; } void g() { called(); written = 1; }"},
       {"1:1383 1:114 1:180w 1:114",
