@@ -17,11 +17,12 @@ import sys
 import tempfile
 
 sys.path.insert(0, str(pathlib.Path(__file__).parent.parent / "il_backend"))
-from random_kernels import generators, run_limited, spir  # noqa: E402
+from random_kernels import generators, spir  # noqa: E402
 
 GROUPS = [(1,), (4,), (7,), (64,), (65,), (100,), (130,), (256,), (3, 5), (33, 2), (8, 8), (3, 3, 3),
           (2, 3, 11), (5, 5, 5)]
 AREA = 8                        # words of each work-item in a global array
+SECONDS = 300                   # on all chips, one after the other
 EXTENSIONS = ["cl_khr_fp64", *(f"cl_khr_{place}_{kind}_atomics" for place in ("global_int32", "local_int32", "int64")
                               for kind in ("base", "extended"))]
 GPU_OPTIONS = ["", "", "", "-fsc-keep-calls", "-fno-sc-selective-inline", "-fno-macro-call", "-g", "-falias",
@@ -500,7 +501,7 @@ def differences(run, seed):
 
         def start(file, level, *options):
             command = [*options, "-o", level + flags, *kernel.options, file, *kernel.arguments]
-            done = run_limited([*run.split(), *command])
+            done = generators.limited.run([*run.split(), *command], SECONDS)
             return command, done, sorted(done.stdout.splitlines())      # work-items print in any order
         _, expected, right = start(source, "-O0")
         gpus = choices.sample(generators.GPUS, 2)
