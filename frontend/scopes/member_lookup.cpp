@@ -28,16 +28,21 @@ bool answers_other_question(const symbol* s, const lookup_state& state) {
   return s->kind == sk_projection && !s->is_using_decl && s->projection_filter != (state.options & kFilters);
 }
 
-// The newest symbol that counts. A tag stands back behind another declaration of its name.
+// The newest symbol that counts. A tag stands back behind another declaration of its name, and a function behind what
+// `using B<T>::f;` brought: nobody knows that.
 symbol* member_of(const scope_symbol_list& members, const symbol_header* name, const lookup_state& state,
                   const source_position& last = last_source_position) {
-  symbol* tag = nullptr;
+  symbol *tag = nullptr, *function = nullptr;
   for (symbol* s = scope_list_first_symbol_of_name(members, name); s; s = s->next_in_hash_entry) {
     if (!state.accepts(s) || s->kind == sk_undefined || is_behind(s, last) || answers_other_question(s, state)) continue;
-    if (!is_tag_kind(underlying_symbol(s)->kind)) return s;
-    if (!tag) tag = s;
+    const symbol* named = underlying_symbol(s);
+    if (names_unknown_type(named)) return s;
+    if (function) continue;
+    if (is_function_kind(named->kind)) function = s;
+    else if (!is_tag_kind(named->kind)) return s;
+    else if (!tag) tag = s;
   }
-  return tag;
+  return function ? function : tag;
 }
 
 const scope_symbol_list& members_of(const il_type* class_type) { return class_type->symbol->class_supplement->members; }
@@ -219,13 +224,14 @@ bool is_member_at_any_depth(const il_type* class_type, const il_type* outer) {
 }
 
 symbol* own_class_member(const il_type* class_type, const symbol_header* name) {
-  symbol* tag = nullptr;
+  symbol* other = nullptr;             // a tag, or what nobody knows
   for (symbol* s = scope_list_first_symbol_of_name(members_of(class_type), name); s; s = s->next_in_hash_entry) {
     if (s->kind == sk_undefined || (s->kind == sk_projection && !s->is_using_decl)) continue;
-    if (!is_tag_kind(underlying_symbol(s)->kind)) return s;
-    if (!tag) tag = s;
+    const symbol* named = underlying_symbol(s);
+    if (!is_tag_kind(named->kind) && !names_unknown_type(named)) return s;
+    if (!other) other = s;
   }
-  return tag;
+  return other;
 }
 
 symbol* find_class_member(il_type* class_type, const symbol_header* name, const lookup_state& state) {

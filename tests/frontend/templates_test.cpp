@@ -725,6 +725,13 @@ TEST(Templates, WhatOptionsSay) {
        {"--c++11"}},
       {"typedef int I; template <class T> struct S { ::I I(); }; template <class T> I S<T>::I() { return 1; }", "", {"--strict"}},
       {"struct A { A(int); ~A(); }; template <class T> struct S { void f(T, const A & = A(1)); };", "", {"--strict"}},
+      // What T's f takes, the instance tells, whichever is declared first.
+      {"template <class T> struct S : T { using T::f; int f(char *); template <class U> int f(U *); int g() { return f(3); } }; "
+       "template <class T> int S<T>::f(char *) { return 1; } struct A { int f(int); }; int i = S<A>().g() + S<A>().f(3);",
+       "", {"--strict"}},
+      {"template <class T> struct S : T { int f(char *); using T::f; int f(long *); int g() { return f(3); } }; "
+       "template <class T> int S<T>::f(long *) { return 1; } struct A { int f(int); }; int i = S<A>().g() + S<A>().f(3);",
+       "", {"--strict"}},
       {"struct S { template <class T> friend struct A { }; A<int> a; friend struct B { } b; };", "1:1380w 1:1380w",
        {"--gnu_version=30300"}},
       {"struct S { template <class T> friend struct A { }; friend struct B { }; };", "1:667 1:1380"},
