@@ -344,7 +344,7 @@ USES = [
     ("f(&V); r = sumT(V);", "static void f(M T *p) { *p = *p + 1; p->s0 = 9; }"),
     ("r = f(V);", "static uint f(const T a) { return sumT(a) * 3; }"),
     ("r = sumT(f(V).t);", "typedef struct { E e; T t; } R; static R f(T a) { R b = { 3, a }; b.t += b.e; return b; }"),
-    ("R a = { 2, V }; r = sumT(f(a)) + f(a).s0;",
+    ("R a = { 2, V }; r = sumT(f(a)) + sumE(f(a).s0);",
      "typedef struct { char e; T t; } R; static T f(R a) { a.t *= a.e; return a.t; }"),
     ("r = f(V);", "static int f(int a) { return a + 1; }"),
     ("r = sumF(f(V, V));", "static F f(F a, float b) { return b > 1 ? a : 3; }"),
