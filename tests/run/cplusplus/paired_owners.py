@@ -98,6 +98,8 @@ USES = {
     **paired_memories.USES,
     "chosen": "X t = make(1); r = (n > 2 ? VALUE(o) : t).get() + (n < 2 ? VALUE(o) : t).a;",
     "array": "X t[2] = { o, p[1] }; r = t[0].a + t[1].get();",
+    # Of make(6) itself the judges' copy is made in the memory, and ours is left out.
+    "placed from": "const X t = make(6); MEM X *q = new (p + 1) X(t); r = q->get();",
     "part of class": "struct H { X x; int n; H(const MEM X &o) : x(o), n(2) { } }; H h(o); r = h.x.get();",
     "copied with class":
         "struct H { X x[2]; }; MEM H *h = (MEM H *)p; H k = *h, m; m = *h; r = k.x[1].get() + m.x[0].get();",

@@ -63,7 +63,8 @@ HOLDERS = {
     "pointer's target": "To<MEM int *>::type *h = q; | h", "type of instance": "Same<MEM int>::type *h = q; | h",
     "function template": " | same(q)", "function template of target": " | pointer(q)",
     "function template with argument": " | same<MEM int *>(q)", "element": " | (&element(q, 1) - 1)",
-    "row": "MEM int (*h)[3] = (MEM int (*)[3])q; | h[0]", "row's reference": "MEM int (&h)[3] = *(MEM int (*)[3])q; | h",
+    "row": "MEM int (*h)[3] = (MEM int (*)[3])q; | h[0]",
+    "row's reference": "MEM int (&h)[3] = *(MEM int (*)[3])q; | h",
     "row of typedef": "typedef int R[3]; MEM R *h = (MEM R *)q; | (*h)",
     "first of row": "typedef MEM int R[3]; R &h = *(R *)q; | first(h)",
     "structure": "MEM S *h = (MEM S *)q; | (&h->a)", "structure's reference": "MEM S &h = *(MEM S *)q; | (&h.b - 1)",
@@ -93,7 +94,8 @@ USES = {
     "condition": "r = @ ? 1 : 2; if (!@) r += 4; if (@ && *@ > 3) r += 8; while (@) { r += 16; break; }",
     "== 0": "r = (@ == 0) + 2 * (0 != @) + 4 * (@ == q);", "& *": "r = *&*@ + *&@[1] + (&@[2])[-1];",
     "reference": "MEM int &e = @[1]; e += 3; r = e + @[1];", "const": "const MEM int *c = @; r = *c + c[1];",
-    "const reference": "const MEM int &e = @[1]; r = e * 3;", "number's reference": "const int &e = @[1] + 1; r = e * 3;",
+    "const reference": "const MEM int &e = @[1]; r = e * 3;",
+    "number's reference": "const int &e = @[1] + 1; r = e * 3;",
     "memory": "r = MEMORY(@, KNOWN) + 5 * MEMORY(&@[1], KNOWN) + 25 * MEMORY(@ + 1, KNOWN);",
     "template": "r = sum(@, @ + 3);", "template's element": "element(@, 2) = 4; r = element(@, 2) + *pointer(@);",
     "instance": "Held<MEM int> w(@); *w.get() = 3; r = *w.p + *held(@).get();",
@@ -105,21 +107,29 @@ USES = {
     "structure =": "S s = { 1, 2, { 3, 4 } }; *(MEM S *)@ = s; r = @[0] + @[3] * 5;",
     "sizes": "r = sizeof(*@) + sizeof(@[0] + 1L) + sizeof(MEM int *[3]) / sizeof(MEM int *);",
     "parameter": "struct U { static int f(MEM int *p, int i) { return p[i]++; } }; r = U::f(@, 1) + U::f(@ + 1, 0);",
-    "reference parameter": "struct U { static void f(MEM int &e, int i) { e = i; } }; U::f(*@, 6); U::f(@[1], *@); r = @[1];",
+    "reference parameter":
+        "struct U { static void f(MEM int &e, int i) { e = i; } }; U::f(*@, 6); U::f(@[1], *@); r = @[1];",
     "result": "struct U { static MEM int &f(MEM int *p) { return *++p; } }; U::f(@) = 8; r = @[1] + U::f(@);",
     "overloads":
-        "struct U { static int f(MEM int *) { return 1; } static int f(const void *) { return 2; } static int f(bool) { "
-        "return 3; } static int f(int) { return 4; } }; r = U::f(@) + U::f(*@) * 5 + U::f(!@) * 25;",
-    "kept for later": "struct U { MEM int *p, *e; int get() { return *p++ + *e; } } u = { @, @ + 2 }; r = u.get() * u.get();",
-    "constructor": "struct U { int i; U(MEM int *p) : i(p[1]) { } }; U u = @; struct V { static int f(U u) { return u.i; } "
-                   "}; r = u.i + V::f(@);",
-    "placed": "r = *new (@ + 1) int(4) + @[1];", "bytes": "MEM unsigned char *b = (MEM unsigned char *)@; b[1] = 2; r = *@ + b[4];",
-    "recursion": "r = @[@[0] & 3] + @[@[@[1] & 3] & 3];", "row": "r = (*(MEM int (*)[3])@)[1] + ((MEM int (*)[2])@)[1][0];",
-    "goto": "again: *@ += 7; if (*@ < 30) goto again; r = *@;", "&&, ||": "r = (*@ > 3 && @[1] > 3) + 2 * (*@ < 3 || @[2] < 10);",
-    "short": "*(MEM short *)@ = 7; r = *@; r += ((MEM short *)@)[2];", "statement expression": "r = ({ int i = *@; i * 3; }) + *({ @; });",
+        "struct U { static int f(MEM int *) { return 1; } static int f(const void *) { return 2; } static int f(bool) "
+        "{ return 3; } static int f(int) { return 4; } }; r = U::f(@) + U::f(*@) * 5 + U::f(!@) * 25;",
+    "kept for later":
+        "struct U { MEM int *p, *e; int get() { return *p++ + *e; } } u = { @, @ + 2 }; r = u.get() * u.get();",
+    "constructor":
+        "struct U { int i; U(MEM int *p) : i(p[1]) { } }; U u = @; struct V { static int f(U u) { return u.i; } }; r = "
+        "u.i + V::f(@);",
+    "placed": "r = *new (@ + 1) int(4) + @[1];",
+    "bytes": "MEM unsigned char *b = (MEM unsigned char *)@; b[1] = 2; r = *@ + b[4];",
+    "recursion": "r = @[@[0] & 3] + @[@[@[1] & 3] & 3];",
+    "row": "r = (*(MEM int (*)[3])@)[1] + ((MEM int (*)[2])@)[1][0];",
+    "goto": "again: *@ += 7; if (*@ < 30) goto again; r = *@;",
+    "&&, ||": "r = (*@ > 3 && @[1] > 3) + 2 * (*@ < 3 || @[2] < 10);",
+    "short": "*(MEM short *)@ = 7; r = *@; r += ((MEM short *)@)[2];",
+    "statement expression": "r = ({ int i = *@; i * 3; }) + *({ @; });",
     "closure": "auto f = [=](int i) { return @[i]; }; r = f(1) + twice(f);",
     "closure by reference": "r = twice([&](int i) { return @[i] += i; }) + @[1];",
-    "closure's parameter": "auto f = [](MEM int *p, int i) -> MEM int & { return p[i]; }; f(@, 1) = 3; r = f(@, 1) + @[1];",
+    "closure's parameter":
+        "auto f = [](MEM int *p, int i) -> MEM int & { return p[i]; }; f(@, 1) = 3; r = f(@, 1) + @[1];",
     "auto": "auto w = @; auto e = *w; auto &f = w[1]; f = e; r = w[1] + e;",
     "decltype": "decltype(@ + 0) w = @ + 1; decltype(*@ + 0) e = *w; r = e + *w;",
     "closure changes": "auto f = [=]() mutable { *@ += 3; return *@; }; r = f() + f() * 3;",

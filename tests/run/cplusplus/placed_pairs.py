@@ -93,8 +93,8 @@ MODERN = [
     "{ } }; RUN { W<FILL> t; }",
     "struct W { int V; MEMBERS RUN { int O = 1; return [=, &O]() mutable -> R { O += V; return [&, O]() mutable -> R { "
     "V += O; BODY }(); }(); } }; RUN { return W().run(A); }",
-    "template <TYPES> struct W { MEMBERS template <class Q> R go(Q f) { return f(); } RUN { return go([&, this]() -> R { "
-    "BODY }); } }; RUN { return W<FILL>().run(A); }",
+    "template <TYPES> struct W { MEMBERS template <class Q> R go(Q f) { return f(); } RUN { return go([&, this]() -> R "
+    "{ BODY }); } }; RUN { return W<FILL>().run(A); }",
     "inline namespace N { MADE } RUN { auto V = [=]() -> R { BODY }; auto O = V; return O(); }",
     "MADE template <TYPES> auto go(P) -> R { BODY } RUN { return go<FILL>(A); }",
     "MADE template <class... Q> R go(P THEN Q...) { BODY } RUN { return go(A THEN 1, 'a'); }",
