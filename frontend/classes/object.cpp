@@ -347,7 +347,7 @@ il_dynamic_init* take_temporary(operand& op) {
 }
 
 void check_elided_copy(const operand& value, il_type* type, conversion_occasion occasion) {
-  const il_type* class_type = skip_typerefs(type);
+  il_type* class_type = skip_typerefs(type);
   const bool is_asked = opt.cplusplus11_mode || opt.gnu_cplusplus_mode || opt.microsoft_mode || opt.strict_mode;
   const il_expr_node* from = value.kind == ok_expression ? value.expr : nullptr;
   // Of two temporaries; strict C++ asks where they are chosen from.
@@ -361,8 +361,10 @@ void check_elided_copy(const operand& value, il_type* type, conversion_occasion 
   il_type* object = object_for_constructors(members_of(class_type).constructors, type);
   if (!object) object = class_of_objects(type);
   const source_position& at = value.start_position;
+  operand temporary = value;
+  temporary.type = class_type;                           // what is made is const or volatile, what it's made from isn't
   user_conversion_info found{};
-  const bool is_found = find_elided_copy(value, object, occasion, found);
+  const bool is_found = find_elided_copy(temporary, object, occasion, found);
   symbol* chosen = found.function;
   if (!is_found) {
     const int severity = strict_error_or(sev_error);

@@ -1039,12 +1039,20 @@ template <class From> symbol* instance_for(symbol* function_template, const From
 
 } // namespace
 
-// template <class T> S(T); never copies an S: the argument would have to be copied first.
+// An S that nobody's function copies, assigns or ends also moves, and no template is better than that.
+static bool moves_by_itself(const class_symbol_supplement& c) {
+  return !c.has_own_copy_constructor && !c.has_own_copy_assignment &&
+         (!c.destructor || c.destructor->routine->is_compiler_generated);
+}
+
+// template <class T> S(T); never copies an S: the argument would have to be copied first. S(T &&) may move it.
 static bool takes_its_class(const symbol* constructor, const arg_operand_list& arguments) {
   if (constructor->routine->special_kind != sfk_constructor) return false;
   const il_param_type* first = skip_typerefs(constructor->routine->type)->routine_supplement->param_types;
-  return first && skip_typerefs(first->type) == skip_typerefs(constructor->parent_class) &&
-         (!first->next || !arguments.first || !arguments.first->next);
+  if (!first || (first->next && arguments.first && arguments.first->next)) return false;
+  const il_type *own = skip_typerefs(constructor->parent_class), *type = skip_typerefs(first->type);
+  return type == own || (is_rvalue_reference_type(type) && skip_typerefs(type->pointed_type) == own &&
+                         !own_qualifiers(type->pointed_type) && moves_by_itself(*own->symbol->class_supplement));
 }
 
 symbol* function_instance_for_call(symbol* function_template, const arg_operand_list& arguments,

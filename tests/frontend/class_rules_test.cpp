@@ -276,6 +276,9 @@ TEST(ClassRules, Refused) {
          {"struct S { ~S() global; }; void f(global S *s) { s->~S(); }\nvoid g() { S s; }", "2:318", {"--c++"}},
          {"class S { S(const global S &); public: S(); S(const S &); }; S f(); void g() { S s = f(); }\n"
           "class T { public: T(); T(const T &); private: T(const global T &); }; T h(); void k() { T t = h(); }", "", {"--c++"}},
+         {"struct S { S(int); S(const S &); }; void f() { volatile S s = 1; const volatile S t = S(2); }", "", {"--c++"}},
+         {"struct M { M(); M(M &&); private: M(const M &); }; M f(); struct P { template <class T> P(T &&t) { t(); } };\n"
+          "P g(); void h() { const M m = f(); const volatile M n = f(); P p = g(), q((P &&)p); (void)q; }", "", {"--c++11"}},
          {"void f(global int *g, int *p, int n, const global int *c) { const int *r = n ? p : c;\ng = n ? g : p;\n"
           "g = n ? p : g; n = p - g; }",
           "2:516 3:516 1:180w", {"--opencl=2.0"}}});
