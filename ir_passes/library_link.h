@@ -20,6 +20,9 @@ using LibraryOpener = std::function<std::unique_ptr<llvm::Module>(llvm::StringRe
 bool linkWithLibraries(llvm::Module& program, std::vector<std::unique_ptr<llvm::Module>> modules,
                        const LibraryOpener& open, std::string& error);
 
+// Takes the library out of a program that was linked before, so that it has it in common with others.
+void unlinkLibrary(llvm::Module& program);
+
 // Whether the function came in that way.
 bool isOfLibrary(const llvm::Function& function);
 

@@ -46,10 +46,13 @@ bool isGPUTriple(StringRef triple) {
 }
 
 unsigned getOpenCLVersion(const Module& module) {
-  const NamedMDNode* versions = module.getNamedMetadata("opencl.ocl.version");
-  const MDNode* first = versions && versions->getNumOperands() ? versions->getOperand(0) : nullptr;
-  if (!first || first->getNumOperands() < 2) return 0;
-  const auto* major = mdconst::dyn_extract_or_null<ConstantInt>(first->getOperand(0));
-  const auto* minor = mdconst::dyn_extract_or_null<ConstantInt>(first->getOperand(1));
-  return major && minor ? unsigned(major->getZExtValue() * 10 + minor->getZExtValue()) * 10 : 0;
+  unsigned newest = 0;
+  if (const NamedMDNode* versions = module.getNamedMetadata("opencl.ocl.version"))
+    for (const MDNode* version : versions->operands()) {
+      if (version->getNumOperands() < 2) continue;
+      const auto* major = mdconst::dyn_extract_or_null<ConstantInt>(version->getOperand(0));
+      const auto* minor = mdconst::dyn_extract_or_null<ConstantInt>(version->getOperand(1));
+      if (major && minor) newest = std::max(newest, unsigned(major->getZExtValue() * 10 + minor->getZExtValue()) * 10);
+    }
+  return newest;
 }

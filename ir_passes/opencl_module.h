@@ -24,4 +24,4 @@ bool hasKernels(const llvm::Module& module);
 bool isGPUTriple(llvm::StringRef triple);
 bool isHSAILTriple(llvm::StringRef triple);
 
-unsigned getOpenCLVersion(const llvm::Module& module);  // 120 for 1.2; 0: it doesn't say
+unsigned getOpenCLVersion(const llvm::Module& module);  // 120 for 1.2, the newest of linked ones; 0: it doesn't say

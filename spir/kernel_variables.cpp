@@ -54,15 +54,6 @@ void replaceUses(GlobalVariable& variable, function_ref<Value*(Function&)> addre
   variable.removeDeadConstantUsers();
 }
 
-// What a group computes together it hands over in the first bytes of its memory: builtins/host/groups.c.
-constexpr uint64_t kGroupSlot = 16;
-
-bool sharesGroupSlot(const Module& module) {
-  return any_of(module, [](const Function& f) {
-    return f.isDeclaration() && (f.getName().contains("work_group_") || f.getName().contains("sub_group_"));
-  });
-}
-
 }  // namespace
 
 spir::VariablesOfKernels spir::collectKernelVariables(Module& module) {
@@ -104,7 +95,7 @@ void spir::placeLocalVariables(Module& module, VariablesOfKernels& kernels) {
     offsets[variable] = size;
     size += layout.getTypeAllocSize(variable->getValueType());
   };
-  uint64_t shared = sharesGroupSlot(module) ? kGroupSlot : 0;
+  uint64_t shared = 0;
   for (const auto& [variable, count] : owners)
     if (count > 1) place(variable, shared);
   for (auto& [kernel, variables] : kernels) {

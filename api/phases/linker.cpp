@@ -130,6 +130,7 @@ bool LinkerPhase::linkInputModules(const std::vector<llvm::Module*>& inputs) {
   if (inputs.empty()) return true;
   std::vector<llvm::Module*> all = inputs;
   all.push_back(module);
+  for (llvm::Module* input : all) unlinkLibrary(*input);
   translateSpir(std::move(all));
   for (llvm::Module* input : inputs)
     if (llvm::Linker::linkModules(*module, std::unique_ptr<llvm::Module>(input)))

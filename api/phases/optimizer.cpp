@@ -3,6 +3,7 @@
 
 #include "api/phases/llvm_phase.h"
 #include "api/slots.h"
+#include "ir_passes/group_slot.h"
 #include "ir_passes/kernel_nature.h"
 #include "ir_passes/pipeline.h"
 #include "platform/host.h"
@@ -30,7 +31,10 @@ class OptimizerPhase final : public LlvmCompilerPhase {
 
 void OptimizerPhase::optimize(llvm::Module* program) {
   module = program;
-  if (!compileOptions.gpuTarget) exportKernelNature(*module);
+  if (!compileOptions.gpuTarget) {
+    exportKernelNature(*module);
+    placeGroupSlot(*module);
+  }
 
   const uint64_t start = host::timerNow();
   const OptionValues& values = options->values;

@@ -51,12 +51,14 @@ void __zor_barrier(uint flags) { ___zor_host->barrier(flags); }
 // Kernels whose work-items wait are known by their calls of this function: whatever waits calls it.
 __attribute__((noinline)) void barrier(uint flags) { __zor_barrier(flags); }
 
-CONST char LOCAL* __zor_get_local_mem_addr(size_t offset) { return ___zor_host->localMemory() + offset; }
+CONST char LOCAL* __zor_get_local_mem_addr(size_t offset) {
+  return ___zor_host->localMemory() + __zor_own_local_memory() + offset;
+}
 
 // A region is one group: its memory lies among the group's, and whoever waits for it waits for the group.
 #define REGION __attribute__((address_space(4)))
 CONST char REGION* __zor_get_region_mem_addr(size_t offset) {
-  return (char REGION*)(char*)(___zor_host->localMemory() + offset);
+  return (char REGION*)(char*)__zor_get_local_mem_addr(offset);
 }
 CONST size_t get_region_size(uint d) { return get_local_size(d); }
 CONST size_t get_region_id(uint d) { return get_group_id(d); }

@@ -14,10 +14,12 @@ CONST size_t get_local_id(uint dimension);
 void barrier(uint flags);
 CONST char LOCAL* __zor_get_local_mem_addr(size_t offset);
 
-// The first bytes of a group's memory belong to the library, when the program is in OpenCL 2.0: what one work-item has
-// for all others.
+// What one work-item has for all others. Whether a program needs it is known when all of it is there: then
+// ir_passes/group_slot.cpp defines these two.
+CONST int __zor_group_slot(void);
+CONST uint __zor_own_local_memory(void);
 typedef union { void* address; uint number; char bytes[16]; } GroupSlot;
-static inline GroupSlot LOCAL* groupSlot(void) { return (GroupSlot LOCAL*)__zor_get_local_mem_addr(0); }
+static inline GroupSlot LOCAL* groupSlot(void) { return (GroupSlot LOCAL*)__zor_get_local_mem_addr(__zor_group_slot()); }
 
 static inline size_t groupSize(void) { return get_local_size(0) * get_local_size(1) * get_local_size(2); }
 static inline size_t idInGroup(void) {

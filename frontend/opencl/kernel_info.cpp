@@ -18,9 +18,6 @@ void set_sizes(uint64_t (&sizes)[3], uint64_t x, uint64_t y, uint64_t z) { sizes
 
 } // namespace
 
-// On hosts, functions of OpenCL 2.0 exchange values through the first bytes of the group's memory.
-static bool sharesGroupSlot() { return opt.cpu_target && !opt.emit_spir && opt.opencl_level >= opencl_2_0; }
-
 // With other functions of the program. The built-in ones have names of their own.
 static bool shares_its_name(const symbol* kernel) {
   if (!kernel->is_overload_member) return false;
@@ -55,10 +52,7 @@ void rename_kernel(const std::string& from, const std::string& to) {
   if (kernelInfos.kernelNames.erase(from)) kernelInfos.kernelNames.insert(to);
 }
 
-void registerFunction(const il_routine* kernel) {
-  const bool isNew = kernelInfos.kernelNames.insert(kernel->name).second;
-  if (isNew && sharesGroupSlot()) info_of(kernel).localMemorySize += 16;
-}
+void registerFunction(const il_routine* kernel) { kernelInfos.kernelNames.insert(kernel->name); }
 
 void register_kernel(const il_routine* kernel, const il_type* declared) {
   registerFunction(kernel);
