@@ -115,6 +115,8 @@ class Source(generators.Choices):
             before = text.replace("\\\n", "")[-1:]
             if re.match(r"\w", before) and re.match(r"\w", token) and (in_directive or self.chance(0.95)):
                 text += " "
+            elif before in ("'", '"') and token.startswith("_"):           # C++11 takes it for the literal's suffix
+                text += " "
             text += token + self.space(in_directive)
         return text
 

@@ -181,11 +181,13 @@ class Lines(generators.Choices):
 
 class Program(Lines):
     def __init__(self, seed, kind):
-        has_short_pointers = kind.endswith("gpus")       # so objects with pointers have another size
+        # Objects with pointers have another size on GPUs, where the executor also tells of values that nobody gave: a
+        # base that is there twice has some, for its functions can't be named.
+        is_for_gpus = kind.endswith("gpus")
         kind = {"gpus": "kernel", "memory-gpus": "memory"}.get(kind, kind)
         super().__init__(seed, kind)
         self.is_memory, self.has_closures = kind == "memory", self.is_modern
-        self.off = OFF | (NOT_IN_MEMORY if self.is_memory else set()) | ({"pointer to member"} if has_short_pointers else set())
+        self.off = OFF | (NOT_IN_MEMORY if self.is_memory else set()) | ({"pointer to member", "base twice"} if is_for_gpus else set())
         self.classes, self.functions, self.uses_of_friends = [], [], []
         self.last = []                 # members that are defined behind all that calls them
         self.add((f"#ifndef VECTOR{PLAIN}#endif" if self.is_plain else "") + START +
