@@ -92,7 +92,8 @@ class kernel_param_check {
 
 void check_kernel_signature(const il_type* routine_type, const source_position& name_position) {
   const il_type* routine = skip_typerefs(routine_type);
-  if (!is_void_type(routine->return_type)) return error_at(msg_opencl_sema_kerneldecl_returnvoid, name_position);
+  if (!is_void_type(routine->return_type) && !is_error_type(routine->return_type))
+    return error_at(msg_opencl_sema_kerneldecl_returnvoid, name_position);
   for (const il_param_type* p = routine->routine_supplement->param_types; p; p = p->next) {
     kernel_param_check check(p->name ? p->position : name_position);
     if (!is_error_type(p->type) && !check.field_or_param(p->type, sev_error)) return;

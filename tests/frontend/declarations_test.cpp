@@ -20,6 +20,7 @@ TEST(Declarations, Kernels) {
   check({
       {"kernel void k(global float *p, local int *l, constant char *c, float4 v, sampler_t s) {}", ""},
       {"kernel int k(void) { return 1; }", "1:2335"},
+      {"struct S { int a; }\nkernel void k(global struct S *p) {}", "2:84"},
       {"kernel void k(float *p) {}", "1:2336"},
       {"struct S { int a; }; kernel void k(global struct S *p, struct S *q) {}", "1:2336"},
       {"kernel void k(global int **p) {}", "1:2337"},
