@@ -205,8 +205,9 @@ void enable_opencl_extension_by_pragma(opencl_extension e) {
 void disable_opencl_extension(opencl_extension e) {
   for (int i = 0; i < ext_count; ++i) {
     if (e != ext_all && i != e) continue;
-    extensions.rows[i].enabled_by_pragma = false;
-    if (e != ext_all || !is_on_by_default(kExtensions[i])) extensions.rows[i].enabled = false;
+    auto& row = extensions.rows[i];
+    row.enabled_by_pragma = false;
+    row.enabled = e == ext_all && row.was_enabled && is_on_by_default(kExtensions[i]);
   }
 }
 

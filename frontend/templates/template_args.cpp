@@ -135,18 +135,20 @@ il_template_arg* copy_template_arg(const il_template_arg* arg) {
   return copy;
 }
 
-static il_type* without_local_names(il_type* type) {
-  while (type->kind == tk_typeref && type->enclosing_routine) type = type->referenced_type;
+// What no other use of the same instance has: names that one function knows, and a typedef's alignment.
+static il_type* without_own_details(il_type* type) {
+  while (type->kind == tk_typeref && (type->enclosing_routine || type->has_explicit_alignment))
+    type = type->referenced_type;
   if (type->kind == tk_typeref) {
-    il_type *inner = type->referenced_type, *own = without_local_names(inner);
+    il_type *inner = type->referenced_type, *own = without_own_details(inner);
     return own == inner ? type : make_qualified_type(own, type->qualifiers);
   }
   if (type->kind == tk_ptr_to_member) {
-    il_type *inner = type->member_type, *own = without_local_names(inner);
+    il_type *inner = type->member_type, *own = without_own_details(inner);
     return own == inner ? type : make_ptr_to_member_type(own, type->member_class_type, type->member_ptr_modifier);
   }
   return rebuild_type_with_callback(type, [](il_type* part) {
-    il_type* own = without_local_names(part);
+    il_type* own = without_own_details(part);
     return own == part ? nullptr : own;
   });
 }
@@ -177,7 +179,7 @@ static il_type* without_promises(il_type* type) {
 
 void forget_details(template_args args) {
   for (; args; args = args->next)
-    if (args->kind == tak_type && args->type) args->type = without_promises(without_local_names(args->type));
+    if (args->kind == tak_type && args->type) args->type = without_promises(without_own_details(args->type));
 }
 
 template_args own_parameters_as_args(const template_params& params) {

@@ -397,6 +397,8 @@ TEST_F(Tokens, OpenclExtensions) {
   run(kDisableAll, 2, true);
   EXPECT_FALSE(extension_is_enabled(ext_cl_khr_fp64));
   EXPECT_TRUE(extension_is_enabled(ext_cl_khr_byte_addressable_store));
+  run("cl_khr_byte_addressable_store : disable\n#pragma OPENCL EXTENSION all : disable", 2, true);
+  EXPECT_TRUE(extension_is_enabled(ext_cl_khr_byte_addressable_store));
 }
 
 } // namespace
