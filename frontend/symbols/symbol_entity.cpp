@@ -86,7 +86,7 @@ void set_parent_namespace_of_symbol(symbol* s, source_corresp* entity, il_namesp
 void set_routine_link_name(const char* name, il_routine* routine) {
   routine->linkage = lk_c;
   if (routine->name && !strcmp(name, routine->name)) return;
-  routine->alt_name = routine->name;
+  if (!routine->has_external_name) routine->alt_name = routine->name;
   routine->name = copy_string_to_il(true, name);
   routine->has_external_name = true;
 }

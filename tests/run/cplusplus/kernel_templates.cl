@@ -6,9 +6,10 @@
 // CHECK-COUNT-2: i32[]:7,8,0
 // CHECK-COUNT-2: i32[]:9,9,0
 // CHECK-COUNT-2: i32[]:8,9,0
-// RUN: env -u ZOR_OPENCL_SPIR %ir --c++ %s | FileCheck %s --check-prefix SIZES
+// RUN: env -u ZOR_OPENCL_SPIR %ir --c++ -g %s | FileCheck %s --check-prefix SIZES
 // SIZES: RWG4,1,1
 // SIZES: RWG2,1,1
+// SIZES: !DISubprogram(name: "plus"
 template <class T, int N> __attribute__((reqd_work_group_size(N, 1, 1))) kernel void sum(global T *a) {
   local T all[2];
   const int i = get_local_id(0);
