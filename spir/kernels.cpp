@@ -273,7 +273,8 @@ std::string formatKernelAttributeString(const KernelInfo& info) {
 
 void AnnotationWriter::addList(StringRef property, const Function& kernel, ArrayRef<Constant*> elements) {
   if (!elements.empty())
-    metadata(elements, "llvm." + property + ".annotations." + kernel.getName(), GlobalValue::ExternalLinkage);
+    metadata(elements, "llvm." + property + ".annotations." + kernel.getName(),
+             kernel.isWeakForLinker() ? GlobalValue::WeakAnyLinkage : GlobalValue::ExternalLinkage);
 }
 
 Constant* AnnotationWriter::variableList(ArrayRef<GlobalVariable*> variables, const char* name) {

@@ -27,7 +27,7 @@ void T2lFunctionTranslator::translateRoutineBody() {
   translateParameters(isKernel);
   translator.debugInfo.beginBody(body->position, builder.irBuilder);
   if (isKernel && !opt.cpu_target && !opt.emit_spir)
-    writeKernelAnnotations(translator, routine, info, bodyScope->parameters);
+    writeKernelAnnotations(translator, function, info, bodyScope->parameters);
   T2lStatementTranslator(*this).translateStatement(body);
   builder.emitBranch(returnBlock);
   translator.debugInfo.endFunction(builder.irBuilder, body->end_position);

@@ -26,7 +26,7 @@ llvm::GlobalVariable* metadataArray(T2lTranslator& t, const ConstantList& elemen
 
 }  // namespace
 
-void writeKernelAnnotations(T2lTranslator& t, const il_routine* kernel, const KernelInfo* info,
+void writeKernelAnnotations(T2lTranslator& t, const llvm::Function* kernel, const KernelInfo* info,
                             const il_variable* firstParameter) {
   enum { Image, Sampler, ConstPointer, ReadOnly, Signed, Restrict, Volatile, TypeName, TypeConst, Count };
   static const char* const kProperties[Count] = {
@@ -62,10 +62,10 @@ void writeKernelAnnotations(T2lTranslator& t, const il_routine* kernel, const Ke
     lists[TypeName].push_back(t.annotationString(kernelArgTypeName(type)));
     add(TypeConst, pointsToConst);
   }
-  const auto linkage = kernel->is_weak ? llvm::GlobalValue::WeakAnyLinkage : llvm::GlobalValue::ExternalLinkage;
+  const auto linkage = kernel->isWeakForLinker() ? llvm::GlobalValue::WeakAnyLinkage : llvm::GlobalValue::ExternalLinkage;
   for (int i = 0; i < Count; ++i)
     if (!lists[i].empty())
-      metadataArray(t, lists[i], "llvm." + std::string(kProperties[i]) + ".annotations." + kernel->name, linkage);
+      metadataArray(t, lists[i], llvm::Twine("llvm.") + kProperties[i] + ".annotations." + kernel->getName(), linkage);
 }
 
 // --- The arrays with an entry for each kernel

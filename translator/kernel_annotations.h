@@ -9,7 +9,7 @@
 #include "translator/translator.h"
 
 // `info` may be null.
-void writeKernelAnnotations(T2lTranslator& t, const fe::il_routine* kernel, const fe::KernelInfo* info,
+void writeKernelAnnotations(T2lTranslator& t, const llvm::Function* kernel, const fe::KernelInfo* info,
                             const fe::il_variable* firstParameter);
 void collectGlobalAnnotations(T2lTranslator& t, llvm::Function* kernel, const fe::KernelInfo* info);
 void writeGlobalAnnotations(T2lTranslator& t);

@@ -240,8 +240,7 @@ llvm::Function* T2lTranslator::declareFunction(il_routine* routine, bool isKerne
                 routine->may_be_repeated || (routine->is_def_for_inlining_only && !opt.opencl_level)),
       nameOf(routine), module);
   // Whoever calls an inline function has it himself, so it may go when all its calls are inlined.
-  const bool isAskedFor = routine->is_used || (routine->symbol && routine->symbol->is_explicit_instance);
-  if (routine->may_be_repeated && !isAskedFor && function->hasWeakODRLinkage())
+  if (routine->may_be_repeated && !routine->is_used && !is_asked_for(routine) && function->hasWeakODRLinkage())
     function->setLinkage(llvm::GlobalValue::LinkOnceODRLinkage);
   setFunctionAttributes(routine, function, isKernel);
   if (opt.emit_spir) function->setCallingConv(routine->is_kernel ? llvm::CallingConv::SPIR_KERNEL : llvm::CallingConv::SPIR_FUNC);

@@ -12,6 +12,7 @@
 #include "frontend/il/region.h"
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/display.h"
+#include "frontend/symbols/symbol.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_test.h"
 
@@ -106,6 +107,10 @@ il_field* skip_unnamed_fields(il_field* field) {
 bool is_main_function(const il_routine* routine) {
   if (!routine->name || strcmp(routine->name, "main")) return false;
   return !routine->parent_scope || routine->parent_scope->kind == sck_file;
+}
+
+bool is_asked_for(const il_routine* routine) {
+  return routine->is_kernel || (routine->symbol && routine->symbol->is_explicit_instance);
 }
 
 bool is_builtin_routine(const il_routine* routine) {

@@ -22,6 +22,7 @@ il_local_static_variable_init* find_local_static_variable_init(const il_variable
 il_vla_dimension* vla_dimension_of_type(const il_type* type);
 
 bool is_builtin_routine(const il_routine* routine);
+bool is_asked_for(const il_routine* routine);                 // whether the program calls it or not
 bool is_main_function(const il_routine* routine);             // where the program begins: no N::main
 bool routine_can_be_called_without_args(const il_routine* routine);
 bool is_copy_constructor(const il_routine* routine, const il_type* class_type, type_qualifier_set* qualifiers,

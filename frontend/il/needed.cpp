@@ -259,7 +259,7 @@ bool is_needed_by_others(const il_routine* routine) {
     return true;
   if (routine->copied_from_secondary) return false;
   if (!(routine->is_defined || routine->alias_target) || routine->storage_class == sc_static) return false;
-  if (is_cplusplus() && routine->is_inline) return routine->symbol && routine->symbol->is_explicit_instance;
+  if (is_cplusplus() && routine->is_inline) return is_asked_for(routine);
   if (!routine->is_inline || routine->is_kernel || !opt.c99_inlining || routine->storage_class == sc_extern) return true;
   return !opt.opencl_level && !routine->is_def_for_inlining_only;        // else it's for this unit alone
 }

@@ -148,6 +148,24 @@ TEST(Operations, LinkedSourcesStartTogether) {
   EXPECT_EQ(calls, 2u) << text;
 }
 
+// A header's kernels are in all that include it.
+TEST(Operations, LinkedSourcesShareKernels) {
+  const std::string source =
+      "template <class T> kernel void f(global T *a) { *a = 1; }\n"
+      "template __attribute__((mangled_name(g))) kernel void f<int>(global int *);\n"
+      "inline kernel void h(global int *a) { *a = 2; }\n";
+  for (const auto& [architecture, chip] : {std::pair{"x86", "Generic"}, {"zoril", "Deverel"}}) {
+    Compiler compiler;
+    Binary program(architecture, chip), other(architecture, chip);
+    for (BinaryHandle* binary : {(BinaryHandle*)program, (BinaryHandle*)other}) {
+      vtcInsertSection(compiler, binary, source.data(), source.size(), VTC_SEC_SOURCE);
+      ASSERT_EQ(vtcCompile(compiler, binary, "-x vuz++", VTC_TYPE_OPENCL, VTC_TYPE_LLVMIR_BINARY, nullptr), VTC_SUCCESS);
+    }
+    BinaryHandle* others[] = {other};
+    EXPECT_EQ(vtcLink(compiler, program, 1, others, VTC_TYPE_LLVMIR_BINARY, "", nullptr), VTC_SUCCESS) << compiler.log();
+  }
+}
+
 TEST(Operations, DisassembleReportsItsFailures) {
   Compiler compiler;
   const struct {

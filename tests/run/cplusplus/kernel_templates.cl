@@ -1,11 +1,12 @@
-// Instances of kernel templates are kernels, with their own sizes, local memory and names.
-// RUN: for k in sum_s sum_i plus named made outer; do for t in "" "-t gpus"; do %run -k $k $t -g 2 -l 2 -o "-x vuz++" %s i32[]:1,2,0; done; done | FileCheck %s
+// Instances of kernel templates are kernels, with their own sizes, local memory and names. So are inline functions.
+// RUN: for k in sum_s sum_i plus named made outer in_header; do for t in "" "-t gpus"; do %run -k $k $t -g 2 -l 2 -o "-x vuz++" %s i32[]:1,2,0; done; done | FileCheck %s
 // CHECK-COUNT-2: i32[]:65537,2,0
 // CHECK-COUNT-2: i32[]:3,3,0
 // CHECK-COUNT-2: i32[]:4,5,0
 // CHECK-COUNT-2: i32[]:7,8,0
 // CHECK-COUNT-2: i32[]:9,9,0
 // CHECK-COUNT-2: i32[]:8,9,0
+// CHECK-COUNT-2: i32[]:6,7,0
 // RUN: env -u ZOR_OPENCL_SPIR %ir --c++ -g %s | FileCheck %s --check-prefix SIZES
 // SIZES: RWG4,1,1
 // SIZES: RWG2,1,1
@@ -27,3 +28,5 @@ kernel void outer(global int *a) { plus<3>(a); plus<4>(a); }
 
 template <class T> void set(global T *a) { a[get_global_id(0)] = 9; }
 template __attribute__((mangled_name(made))) kernel void set(global int *);
+
+inline kernel void in_header(global int *a) { a[get_global_id(0)] += 5; }
