@@ -270,6 +270,7 @@ static void keep_attribute_marks(il_type* type, const il_type* other, bool other
   const il_param_type* q = from.param_types;
   for (il_param_type* p = to.param_types; p && q; p = p->next, q = q->next) {
     p->is_nonnull |= q->is_nonnull;
+    if (!p->attributes) p->attributes = copy_parameter_attributes(q);
     if (!q->has_default_arg) continue;
     if (p->has_default_arg && p->default_arg != q->default_arg)
       diag_at(severity_of_second_default(is_friend), msg_default_arg_already_defined,

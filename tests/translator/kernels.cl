@@ -42,3 +42,10 @@ __attribute__((always_inline)) int next(int x) { return x + 1; }
 struct state { volatile int n; };
 kernel void change(global struct state* s) { s->n = 1; }
 #endif
+
+// What a declaration says of a parameter holds for the definition behind it.
+// RUN: %ir --march=gpu -DDECLARED %s | grep 'constpointer.annotations.__OpenCL_table_kernel = .*i32 64 ' >/dev/null
+#ifdef DECLARED
+kernel void table(constant int* c __attribute__((max_constant_size(64))));
+kernel void table(constant int* c) {}
+#endif
