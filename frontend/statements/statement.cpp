@@ -297,6 +297,15 @@ static token_kind token_behind_attributes() {
   return behind;
 }
 
+// OpenCL C has them in front of blocks and of what controls the flow: __attribute__((opencl_unroll_hint(4))) for (...)
+static bool attributes_of_statement_follow() {
+  if (lex.curr_token != tok_attribute || !opt.opencl_level) return false;
+  switch (token_behind_attributes()) {
+    case tok_lbrace: case tok_if: case tok_switch: case tok_while: case tok_do: case tok_for: return true;
+    default: return false;
+  }
+}
+
 // labeled-statement: label ':' attributes?
 static void labeled_statement() {
   curr_construct().contains_label = true;
@@ -310,7 +319,8 @@ static void labeled_statement() {
     statements.gotos.labels.emplace(label, statements.gotos.here("label \"%s\"", label->name));
   }
   required_token(tok_colon, msg_exp_colon);
-  if (lex.curr_token == tok_attribute) apply_attributes(scan_attributes(apl_label), label, iek_label);
+  if (lex.curr_token == tok_attribute && !attributes_of_statement_follow())
+    apply_attributes(scan_attributes(apl_label), label, iek_label);
 }
 
 // expected-statement: skipped-token* empty-statement
@@ -329,7 +339,7 @@ static void take_statement_pragmas() {
   if (extract_specific_pragmas(pk_NOTREACHED)) statements.reach = {statements.reach.reachable, false, true};
 }
 
-// statement: (standard-attributes (labeled-statement | switch-label))* standard-attributes
+// statement: (standard-attributes (labeled-statement | switch-label))* standard-attributes attributes?
 //            (compound-statement | empty-statement | keyword-statement |
 //             '__extension__'? (declaration-statement | expression-statement ';'))
 void statement(bool is_dependent, bool extension_seen) {
@@ -340,6 +350,7 @@ void statement(bool is_dependent, bool extension_seen) {
     take_statement_pragmas();
     il_attribute* attributes = scan_standard_attributes();
     if (lex.curr_token != tok_asm && lex.curr_token != tok_asm_ext) refuse_attributes(attributes);
+    if (attributes_of_statement_follow()) check_unattached_attributes(scan_attributes(apl_start));
     switch (lex.curr_token) {
       case tok_identifier:
         if (next_token() != tok_colon || lex.curr_token_locator.is_qualified) break;
@@ -425,7 +436,7 @@ static void scan_block_items(bool is_function_body) {
     curr_construct().start = lex.curr_token_position;
     bool extension_seen = is_gnu_mode() && match_token(tok_extension);
     bool is_label = lex.curr_token == tok_identifier && next_token() == tok_colon;
-    if (!is_label && token_starts_declaration(true)) {
+    if (!is_label && token_starts_declaration(true) && !attributes_of_statement_follow()) {
       if (statement_seen && !declarations_mix_with_statements() && !opt.gnu_c_mode) {
         error_here(msg_declaration_after_statements);
         if (is_function_body && lex.curr_token_position.column == 1) return;   // the "}" is what is missing

@@ -1055,6 +1055,11 @@ TEST(RareMessages, Attributes) {
       {"1:1838w 1:1838", "namespace N __attribute__((unused)) { } namespace M __attribute__((noinline)) { }"},
       {"1:1838w", "namespace N { } using namespace N __attribute__((unused));"},
   });
+  check_programs({                     // of statements
+      {"1:1100w 2:1100w 3:1100w",
+       "kernel void f(global int *p) { __attribute__((opencl_unroll_hint(4))) for (int i = 0; i < 4; ++i) p[i] = i;\n"
+       "  if (*p) __attribute__((a)) { *p = 3; }\n  switch (*p) { case 1: __attribute__((a)) while (*p) --*p; } }"},
+  }, {"--opencl=1.2"});
   check_programs({
       {"1:1838 1:1838 1:1838 1:1838",
        "__declspec(noinline) int x; __declspec(noreturn) int y; __declspec(nothrow) int z; __declspec(allocate(\"a\")) void f();"},
