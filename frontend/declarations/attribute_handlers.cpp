@@ -280,7 +280,7 @@ il_type* type_of_mode(il_type* type, const machine_mode& mode, const attribute_u
              kind != ik_none) {
     result = integer_type(kind);
   }
-  if (result) return type_with_qualifiers_of(result, type);
+  if (result) return make_qualified_type(result, own_qualifiers(type));
   error_at(msg_no_type_of_specified_width, use.attribute->position);
   return error_type();
 }
@@ -315,7 +315,7 @@ void set_mode(attribute_use& use) {
   use.type = type_of_mode(use.type, *mode, use);
   if (!count || is_error_type(use.type)) return;
   il_type* vector = vector_type_of(use.type, count);
-  use.type = vector ? type_with_qualifiers_of(vector, use.type) : error_type();
+  use.type = vector ? make_qualified_type(vector, own_qualifiers(use.type)) : error_type();
 }
 
 void set_vector_size(attribute_use& use) {
@@ -353,7 +353,7 @@ void set_vector_size(attribute_use& use) {
   uint64_t count = uint64_t(bytes) / element->size;
   if (count > 16) return fail(msg_vector_size_too_large);
   il_type* vector = vector_type_of(element, uint32_t(count));
-  use.type = vector ? type_with_qualifiers_of(vector, use.type) : error_type();
+  use.type = vector ? make_qualified_type(vector, own_qualifiers(use.type)) : error_type();
 }
 
 // "__read_only" of an image whose access isn't said.

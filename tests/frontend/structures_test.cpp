@@ -74,6 +74,9 @@ TEST(Attributes, Others) {
       {"typedef int t __attribute__((vector_size(12))); typedef int u __attribute__((vector_size(2)));",
        "1:1688 1:1689"},
       {"typedef enum E t __attribute__((vector_size(16)));", "1:70"},
+      {"constant int a __attribute__((vector_size(16))) = {1, 2, 3, 4}, b __attribute__((mode(HI))) = 2;\n"
+       "kernel void k(global int __attribute__((vector_size(16))) *p) { local float x __attribute__((vector_size(16)));\n"
+       "local float4 *y = &x; *y = b; p[0] = a + (int)x.y; }", ""},
       {"typedef int t __attribute__((mode(SF))); typedef int u __attribute__((mode(XI)));", "1:1091 1:1102"},
       {"void f(int x) __attribute__((nonnull)); void g(int *p) __attribute__((nonnull(2)));", "1:1624w 1:1623"},
       {"void f(constant char *s, ...) __attribute__((format(printf, 1, 2)));", ""},
