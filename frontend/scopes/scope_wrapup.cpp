@@ -229,7 +229,7 @@ void check_namespace_member(symbol* s) {
   if (s->kind == sk_routine) {
     const il_routine* r = s->routine;
     const bool is_exempt = r->is_unused || r->is_used || r->is_deleted || r->storage_class == sc_static ||
-                           r->linkage == lk_c || (r->is_inline && r->is_defined && is_foreign(s));
+                           r->is_kernel || r->linkage == lk_c || (r->is_inline && r->is_defined && is_foreign(s));
     if (is_in_unnamed_namespace(r) && !is_exempt) check_private_entity(s, r, r->is_defined);
     else if (!r->is_defined) check_can_be_defined(s, r, r->type);
   } else if (s->kind == sk_variable && s->variable->storage_class == sc_extern) {
