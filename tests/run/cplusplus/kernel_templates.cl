@@ -27,7 +27,9 @@ template kernel void plus<3>(global int *);
 template <> __attribute__((mangled_name(named))) kernel void plus<6>(global int *a) { a[get_global_id(0)] += 6; }
 kernel void outer(global int *a) { plus<3>(a); plus<4>(a); }
 
-template <class T> void set(global T *a) { a[get_global_id(0)] = 9; }
+int eight() __attribute__((mangled_name(other_name)));
+extern "C" int other_name() { return 8; }
+template <class T> void set(global T *a) { a[get_global_id(0)] = eight() + 1; }
 template __attribute__((mangled_name(made))) kernel void set(global int *);
 
 inline kernel void in_header(global int *a) { a[get_global_id(0)] += 5; }
