@@ -248,6 +248,12 @@ void scan_noop_operator(operand& op, uint32_t) {
 
 // --- typeof ---
 
+// int x __attribute__((aligned(64))): that is asked for x, not for what else has its type.
+static il_type* without_own_alignment(il_type* type) {
+  while (type->kind == tk_typeref && !type->name && type->has_explicit_alignment) type = type->referenced_type;
+  return type;
+}
+
 // typeof-operator: 'typeof' sized-operand
 il_type* scan_typeof_operator(source_position& end) {
   nesting_level guard;
@@ -263,7 +269,7 @@ il_type* scan_typeof_operator(source_position& end) {
   scan_sized_operand(operand, is_cplusplus(), is_in_parentheses ? prec_postfix : prec_unary);
   end = operand.end_position;
   if (is_error_type(operand.type)) return operand.type;
-  il_type* type = make_typeref(operand.type);
+  il_type* type = make_typeref(operand.expr ? without_own_alignment(operand.type) : operand.type);
   type->is_typeof = true;
   return type;
 }
@@ -318,7 +324,8 @@ static il_type* decltype_of(operand& op, bool in_parentheses) {
     node = node->operands;
     is_whole |= begins_operand(node);
   }
-  if (is_object && node && node->kind == enk_variable && !op.is_xvalue) return node->variable->type;
+  if (is_object && node && node->kind == enk_variable && !op.is_xvalue)
+    return without_own_alignment(node->variable->type);
   if (is_whole && node->kind == enk_operation && (node->op == eok_dot_field || node->op == eok_points_to_field))
     return node->operands->next->field->type;
   if (il_type* part = type_of_passing_part(op, in_parentheses)) return rvalue_reference_type(part);
