@@ -56,7 +56,10 @@ TEST_P(Library, HasEveryFunction) {
     EXPECT_FALSE(llvm::verifyModule(**parsed, &llvm::errs())) << name;
     for (const llvm::Function& function : **parsed) {
       const llvm::StringRef callee = function.getName();
-      if (!function.isDeclaration() || function.isIntrinsic() || (isGpu && (callee.startswith("__zoril_") || callee.startswith("__atomic_")))) continue;
+      const bool isDefinedLater =          // by the code generator, or when the program is whole
+          isGpu ? callee.startswith("__zoril_") || callee.startswith("__atomic_")
+                : callee == "__zor_group_slot" || callee == "__zor_own_local_memory";
+      if (!function.isDeclaration() || function.isIntrinsic() || isDefinedLater) continue;
       EXPECT_FALSE(findModule(*set, std::string_view(callee)).empty()) << name << " needs " << callee.str();
     }
   }
