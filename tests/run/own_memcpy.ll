@@ -1,7 +1,7 @@
 ; A program's memcpy and floorf have nothing to do with what LLVM calls to copy memory and round numbers.
 ; RUN: %run -k k %s i8[5]:0 i8[]:1,2,3,4,5 f32[]:2.5 i64:5 | FileCheck %s
-; CHECK: i8[]:1,2,3,4,5
-; CHECK: f32[]:117
+; CHECK-COUNT-2: i8[]:1,2,3,4,5
+; CHECK: f32[]:117{{$}}
 declare void @llvm.memcpy.p0i8.p0i8.i64(i8*, i8*, i64, i1)
 declare float @llvm.floor.f32(float)
 define i64 @memcpy(i64 %x) noinline {
