@@ -239,13 +239,11 @@ const llvm::StringSet<> namesOfLibrary = [] {
   return names;
 }();
 
-// It copies memory and takes remainders on its own account, and rounds where the module has llvm.floor.
+// LLVM copies memory and takes remainders on its own account, and calls sinf or sincos where the module has llvm.sin.
 bool mayLLVMCall(llvm::StringRef name, const llvm::Module& module) {
   return name.startswith("mem") || name.startswith("fmod") ||
          llvm::any_of(module, [&](const llvm::Function& function) {
-           llvm::StringRef rest = name;                            // floor, floorf or floorl
-           return function.isIntrinsic() && rest.consume_front(function.getName().split('.').second.split('.').first) &&
-                  rest.size() <= 1;
+           return function.isIntrinsic() && name.startswith(function.getName().split('.').second.split('.').first);
          });
 }
 
