@@ -99,9 +99,6 @@ SCTargetInfo::Place SCTargetInfo::LocateSystemValue(uint32_t index) const {
   return {};
 }
 
-// ---- Outputs. The position exports: the position itself, then the miscellaneous vector of point size, edge
-// flag, layer and viewport, then clip and cull distances.
-
 // ---- What the stage is
 
 bool SCTargetInfo::AllowsParamMemoryStage() const {
