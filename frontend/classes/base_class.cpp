@@ -211,6 +211,7 @@ class base_scanner {
     class_->has_const_member |= type->has_const_member;
     class_->has_volatile_member |= type->has_volatile_member;
     class_->has_mutable_member |= type->has_mutable_member;
+    class_->has_non_class_data |= type->has_non_class_data;
   }
 
   static uint32_t bases_of(const il_type* type) {
