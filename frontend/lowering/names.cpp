@@ -490,7 +490,7 @@ std::string variable_code(const il_variable* v) {
 
 // --- The names of a whole program. All are made before the first is set: one can hold another ---
 
-struct renaming { source_corresp* entity; std::string name; };
+struct renaming { source_corresp* entity; std::string name; bool is_defined = true; };
 
 // What debuggers and hosts call an instance, "Box<int>". Later its arguments are types of C.
 void keep_source_name(const il_type* type) {
@@ -519,7 +519,7 @@ class naming {
       if (opt.emit_spir && has_spir_name(r)) spir_functions_.push_back(r);
       if (opt.emit_spir && opt.lambdas) find_closures(r);
       if (keeps_its_name(r)) continue;
-      renamings_.push_back({r, routine_code(r)});
+      renamings_.push_back({r, routine_code(r), r->is_defined});
       if (r->is_kernel) kernels_.push_back({r, r->name});
     }
     for (const il_routine* r = scope->routines; r; r = r->next)
@@ -554,7 +554,8 @@ class naming {
   void finish() {
     std::unordered_set<std::string_view> taken;
     for (const renaming& r : renamings_)
-      if (!taken.insert(r.name).second) internal_error(("two things are called " + r.name).c_str());
+      if (r.is_defined && !taken.insert(r.name).second)  // where a block says wrongly what f returns, there are two
+        internal_error(("two things are called " + r.name).c_str());
     for (const renaming& r : renamings_) {
       if (!r.entity->alt_name) r.entity->alt_name = r.entity->name;
       r.entity->name = copy_string_to_il(true, compressed(r.name).c_str());

@@ -291,13 +291,14 @@ bool forget_definition(template_symbol_supplement& of, const source_position& at
 bool specializes_without_header(symbol* s, const source_position& at) {
   const bool is_visual_2003 = opt.microsoft_mode && opt.microsoft_version >= 1310 && opt.microsoft_version < 1400;
   const bool defines_member = s->is_class_member && (lex.curr_token == tok_lbrace || lex.curr_token == tok_colon);
-  if (opt.old_specializations || (is_visual_2003 && defines_member)) {
-    if (template_instance* instance = instance_named(s)) instance->is_specialized = true;
-    else specialize_member(s, at);
-    return true;
+  if (!opt.old_specializations && !(is_visual_2003 && defines_member)) {
+    const message_id m = opt.strict_mode ? msg_nonstd_old_specialization : msg_old_specialization_not_allowed;
+    soft_error_at(m, at, s);
+    if (diag_would_be_error(m, sev_soft_error)) return false;
   }
-  soft_error_at(opt.strict_mode ? msg_nonstd_old_specialization : msg_old_specialization_not_allowed, at, s);
-  return false;
+  if (template_instance* instance = instance_named(s)) instance->is_specialized = true;
+  else specialize_member(s, at);
+  return true;
 }
 
 // Microsoft's "template <> virtual void A<int>::f()": what A says of f holds.

@@ -646,6 +646,8 @@ TEST(RareMessages, Declarations) {
       {"1:1362w 1:2071w", "struct A { static int a, b[2]; }; int A::a(1) __attribute__((unused)); int A::b[2] { 1, 2 };"},
       {"1:250 1:894", "struct A { typedef int T; }; int A::T; template<class T> void f(T); int f<int>;"},
       {"1:798", "struct A { template<class T> void f(T); }; void A::f(int);"},
+      {"1:798w", "template<int> struct A { int f(); }; int A<0>::f() { return 1; }", {"--no_old_specializations", "--diag_warning=798"}},
+      {"1:162w", "int f() { int g(); return g(); } char g() { return 1; }", {"--diag_warning=162"}},
       {"2:907 3:1394 4:1656w", "struct A { __declspec(dllimport) void f(); __declspec(dllimport) static int i; void g(); };\n"
                                "void A::f() { }\nint A::i;\n__declspec(dllimport) inline void A::g() { }", {"--microsoft"}},
       {"", "template<class T> struct __declspec(dllimport) A { void f(); }; template<class T> void A<T>::f() { } "
