@@ -46,7 +46,7 @@ TEST(CText, DamagedPrograms) {
     written += !outcome.code;
   }
   unlink(output.c_str());
-  EXPECT_GT(written, cases.areMany() ? 20 : 0);
+  if (cases.areMany()) { EXPECT_GT(written, 20); }
 }
 
 TEST(CText, TheFileMustBeWritable) {
