@@ -34,6 +34,7 @@
 // LOWERED-NEXT:   "Base"
 // LOWERED-NEXT:   top + typeinfo entries:
 // LOWERED-NEXT:   function entry: {{.*}}Left::kind
+// BODIES:      namespace extension{{.*}} Far
 // BODIES:      Pushed instantiation scope for: function "length" (declared
 // BODIES-NEXT: scope stack after instantiation scope:
 // BODIES-NEXT: template instantiation
@@ -47,6 +48,7 @@ struct Meter {
 };
 template <class T> struct Box { T t; int size() { return 1; } };
 template <class T> struct Box<T *> { T *t; int size() { return 2; } };
+namespace Far { template <class T> int distance(T) { return 3; } }
 int length(long x) { return 1; }
 int length(Meter m) { return 2; }
 template <class T> int length(T *p) { return 3; }
@@ -58,7 +60,7 @@ int test(int i) {
   int *p = &i;
   try {
     if (i) throw Left(l);
-    return length(i) + length(2.5f) + length(&p) + b.size() + l.kind() + length(Meter(1) + Meter(2.0));
+    return length(i) + length(2.5f) + length(&p) + b.size() + l.kind() + length(Meter(1) + Meter(2.0)) + Far::distance(p);
   } catch (Base &caught) {
     return caught.kind();
   }
