@@ -230,6 +230,7 @@ bool require_modifiable_lvalue(operand& op) {
   bool projects = op.expr->kind == enk_operation && op.expr->op == eok_vector_proj;
   if (projects && vector_selector_repeats(op.expr->vector_selector)) {
     diag_in_expr_at(sev_soft_error, msg_dupl_vector_component_assigned, op.start_position);
+    if (!diag_would_be_error(msg_dupl_vector_component_assigned, sev_soft_error)) return true;   // the last one stays
   } else if (check_byte_addressable_store(op)) {
     return true;
   }
