@@ -127,6 +127,50 @@ class ArgumentRows {
   const SDLoc& at;
 };
 
+// What a stub passes to its kernel isn't its own: the host has put it into the rows.
+void readArguments(TargetLowering::CallLoweringInfo& call, const Function& kernel, ArrayRef<CCValAssign> places,
+                   std::vector<SDValue>& values) {
+  SelectionDAG& dag = call.DAG;
+  const SDLoc& at = call.DL;
+  const bool isRelative = ZORILMachineFunctionInfo::of(dag.getMachineFunction()).moduleInfo.hasRelativeConstants;
+  ArgumentRows rows(dag, at);
+  SmallVector<std::pair<const Argument*, unsigned>, 16> arguments;   // and their rows. Empty ones aren't passed
+  unsigned nextRow = 0, element = 0;
+  for (const Argument& a : kernel.args()) {
+    if (!a.getType()->isEmptyTy()) arguments.push_back({&a, nextRow});
+    nextRow += argumentSlots(a, dag.getDataLayout());
+  }
+  for (unsigned i = 0; i < values.size(); ++i) {
+    if (i && call.Outs[i].OrigArgIndex != call.Outs[i - 1].OrigArgIndex) element = 0;
+    const unsigned row = arguments[call.Outs[i].OrigArgIndex].second;
+    const Argument& a = *arguments[call.Outs[i].OrigArgIndex].first;
+    if (a.hasStructRetAttr()) continue;   // the stub's own place
+    const MVT part = places[i].getLocVT();
+    Type* type = a.getType()->isPointerTy() ? dag.getDataLayout().getIntPtrType(a.getType()) : a.getType();
+    if (isPassedByValue(a)) {
+      // The stub's own copy, which the argument points to.
+      const uint64_t size = dag.getDataLayout().getTypeAllocSize(a.getType()->getPointerElementType());
+      SmallVector<SDValue, 4> stores;
+      for (uint64_t offset = 0; offset < size;) {
+        const unsigned step = size - offset >= 16 ? 16 : size - offset >= 4 ? 4 : 1;
+        stores.push_back(rows.copy(call.Chain, row, offset, step, values[i]));
+        offset += step;
+      }
+      if (!stores.empty()) call.Chain = dag.getTokenFactor(at, stores);
+    } else if (a.getType()->isPointerTy() && isImageType(a.getType()->getPointerElementType())) {
+      values[i] = dag.getConstant(row, at, part);
+    } else {
+      values[i] = rows.read(row, type, element, part, call.Outs[i].Flags.isSExt());
+      element += part.isVector() ? part.getVectorNumElements() : 1;
+      if (isRelative && a.getType()->isPointerTy() && a.getType()->getPointerAddressSpace() == ZORIL::Constant) {
+        const SDValue null = dag.getConstant(0, at, part), base = ZORILTargetLowering::getConstantBase(dag, at);
+        values[i] = dag.getSelect(at, part, dag.getSetCC(at, MVT::i32, values[i], null, ISD::SETEQ), null,
+                                  dag.getNode(ISD::SUB, at, part, values[i], base));
+      }
+    }
+  }
+}
+
 }  // namespace
 
 SDValue ZORILTargetLowering::LowerFormalArguments(SDValue chain, CallingConv::ID convention, bool isVarArg,
@@ -211,46 +255,8 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
   state.AnalyzeCallOperands(call.Outs, assign<general>);
 
   std::vector<SDValue> values(call.OutVals.begin(), call.OutVals.end());
-  if (isStubName(function.getName()) && isKernelOrStubName(callee->getGlobal()->getName())) {
-    ArgumentRows rows(dag, at);
-    const auto& kernel = *cast<Function>(callee->getGlobal());
-    SmallVector<std::pair<const Argument*, unsigned>, 16> arguments;   // and their rows. Empty ones aren't passed
-    unsigned nextRow = 0, element = 0;
-    for (const Argument& a : kernel.args()) {
-      if (!a.getType()->isEmptyTy()) arguments.push_back({&a, nextRow});
-      nextRow += argumentSlots(a, dag.getDataLayout());
-    }
-    for (unsigned i = 0; i < values.size(); ++i) {
-      if (i && call.Outs[i].OrigArgIndex != call.Outs[i - 1].OrigArgIndex) element = 0;
-      const unsigned row = arguments[call.Outs[i].OrigArgIndex].second;
-      const Argument& a = *arguments[call.Outs[i].OrigArgIndex].first;
-      if (a.hasStructRetAttr()) continue;   // the stub's own place
-      const MVT part = places[i].getLocVT();
-      Type* type = a.getType()->isPointerTy() ? dag.getDataLayout().getIntPtrType(a.getType()) : a.getType();
-      if (isPassedByValue(a)) {
-        // The stub's own copy, which the argument points to.
-        const uint64_t size = dag.getDataLayout().getTypeAllocSize(a.getType()->getPointerElementType());
-        SmallVector<SDValue, 4> stores;
-        for (uint64_t offset = 0; offset < size;) {
-          const unsigned step = size - offset >= 16 ? 16 : size - offset >= 4 ? 4 : 1;
-          stores.push_back(rows.copy(call.Chain, row, offset, step, values[i]));
-          offset += step;
-        }
-        if (!stores.empty()) call.Chain = dag.getTokenFactor(at, stores);
-      } else if (a.getType()->isPointerTy() && isImageType(a.getType()->getPointerElementType())) {
-        values[i] = dag.getConstant(row, at, part);
-      } else {
-        values[i] = rows.read(row, type, element, part, call.Outs[i].Flags.isSExt());
-        element += part.isVector() ? part.getVectorNumElements() : 1;
-        if (info.moduleInfo.hasRelativeConstants && a.getType()->isPointerTy() &&
-            a.getType()->getPointerAddressSpace() == ZORIL::Constant) {
-          const SDValue null = dag.getConstant(0, at, part);
-          values[i] = dag.getSelect(at, part, dag.getSetCC(at, MVT::i32, values[i], null, ISD::SETEQ), null,
-                                    dag.getNode(ISD::SUB, at, part, values[i], getConstantBase(dag, at)));
-        }
-      }
-    }
-  }
+  if (isStubName(function.getName()) && isKernelOrStubName(name))
+    readArguments(call, *cast<Function>(callee->getGlobal()), places, values);
 
   const MVT pointer = getPointerTy(dag.getDataLayout());
   const unsigned inMemory = state.getNextStackOffset();  // bytes
