@@ -78,7 +78,7 @@ class instantiation_context {
 // Is a template read where it's defined, for its errors alone (templates/definition_check.h)?
 inline bool reads_for_errors_alone() { return !diag.contexts.empty() && !diag.contexts.back().entity; }
 
-// The same while a template's arguments are put into a default argument or an alias. Who tries that tries these, too.
+// While it lives, a template's arguments are put into a default argument or an alias. Who tries that tries these, too.
 class template_args_context {
  public:
   template_args_context(const symbol* of, const source_position& at, const il_template_arg* args) {

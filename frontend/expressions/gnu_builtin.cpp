@@ -104,7 +104,7 @@ const struct { const char* name; void (*scan)(operand& op); } kBuiltins[] = {
     {"__builtin_va_arg_pack_len", scan_va_arg_pack},
 };
 
-// The same as other names.
+// Other names of operators that every mode has.
 const struct { const char* name; expr_scanner* scan; } kAliases[] = {
     {"__builtin_va_start", scan_va_start_operator},
     {"__builtin_stdarg_start", scan_va_start_operator},

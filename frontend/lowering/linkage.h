@@ -23,7 +23,7 @@ void name_unit(il_scope* file_scope);
 // What tells a named entity from all others, in every source that declares it: "f__Fi" for int f(int). For functions
 // and variables, it is the name that linkers see.
 std::string linker_name(const source_corresp* entity, il_entry_kind kind);
-// The same, but overloads differ though they have one external name: char *strchr(char *, int) __asm("strchr");
+// That name, but overloads differ though they have one external name: char *strchr(char *, int) __asm("strchr");
 std::string overload_name(const il_routine* routine);
 std::string qualified_name(const source_corresp* entity);              // without types: "f__1N"
 

@@ -15,13 +15,13 @@ namespace fe {
 // null: none, or `this`. Reports what isn't allowed here, by `refusal` where that says more.
 void check_member_access(const symbol* named, const il_type* object, const source_position& at,
                          message_id refusal = message_id(0));
-// The same of what a using-declaration brings: also of a template, which calls don't need.
+// For what a using-declaration brings: also for a template, which calls don't need.
 void check_used_member_access(const symbol* named, const source_position& at);
-// The same of the one function that is meant of those that have the name.
+// For the one function that is meant of those that have the name.
 void check_function_access(const symbol* named, const symbol* function, const il_type* object,
                            const source_position& at);
 
-// The same of a class or type that a declaration names. Outside of classes this waits until it is known what is
+// For a class or type that a declaration names. Outside of classes this waits until it is known what is
 // declared, a member or a friend: `A::T A::f() { ... }`. So it does in parameters.
 void check_type_access(const symbol* named, const source_position& at);
 void finish_deferred_access_checks(const locator* declared, il_type* type = nullptr);  // null: nothing is declared

@@ -22,7 +22,7 @@ inline void join_name() {
 void join_base_name();
 void join_namespace_name();            // in `using namespace A::B;`: nothing but namespaces counts
 
-// The same behind "." and "->": what has arguments is a template of the class first. `class_type` null: an error.
+// Behind "." and "->": what has arguments is a template of the class first. `class_type` null: an error.
 void join_member_name(const il_type* class_type);
 
 // Behind an object that has no class: i->N::I::~I(). The locator is a destructor's, its symbol the type I.

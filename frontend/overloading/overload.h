@@ -80,7 +80,7 @@ void add_candidate_functions(symbol* set, const call_arguments& arguments, std::
 // What a template calls is found where it is defined. Only the namespaces of its arguments are asked again.
 bool sees_earlier_functions_alone();
 
-// The same for a name that stands alone at `position`. `set`: what it means there; null: nothing.
+// Adds those that fit a call by name alone at `position`. `set`: what the name means there; null: nothing.
 void add_functions_named(symbol* set, const call_arguments& arguments, const source_position& position,
                          std::vector<candidate_function>& candidates);
 

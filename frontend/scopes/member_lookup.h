@@ -77,12 +77,12 @@ symbol* declare_named_assignment(il_type* class_type);
 bool is_member_at_any_depth(const il_type* class_type, const il_type* outer);
 symbol* own_class_member(const il_type* class_type, const symbol_header* name);      // declared in it, or by "using"
 symbol* find_class_member(il_type* class_type, const symbol_header* name, const lookup_state& state);
-// The same for a name that stands alone: not what comes from a base that depends on a template's parameters.
+// For a name that stands alone: not what comes from a base that depends on a template's parameters.
 symbol* find_own_class_member(il_type* class_type, const symbol_header* name, const lookup_state& state);
 // `space` null: of the file scope.
 symbol* find_namespace_member(const il_namespace* space, const symbol_header* name, const lookup_state& state);
 
-// The same for a name that was written. The result is also in name.symbol.
+// For a name that was written. The result is also in name.symbol.
 symbol* class_qualified_id_lookup(locator& name, il_type* class_type, uint32_t options = 0);
 symbol* namespace_qualified_id_lookup(locator& name, il_namespace* space, uint32_t options = 0);
 

@@ -31,7 +31,7 @@ symbol* same_function_template(symbol* set, const template_params& params, il_ty
 
 // f<int> without a call: its one function. Null: there are several, or parameters that only a use can tell.
 symbol* function_of_template_id(symbol* set);
-// The same where no use tells more: of several templates the only one whose parameters are all given.
+// f<int> where no use tells more: of several templates the only one whose parameters are all given.
 symbol* only_function_of_template_id(const symbol* set);
 
 // The function that a declaration of this type means: of several templates the more specialised one's. Null: none.

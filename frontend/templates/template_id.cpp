@@ -690,7 +690,7 @@ static symbol* class_around_itself(template_symbol_supplement& of) {
   return instance->instance_symbol;
 }
 
-// The same with other names for the parameters: A<U>, where U is a typedef for T, or A<T *> in what A<T *> is.
+// The class around, with other names for the parameters: A<U>, where U is a typedef for T, or A<T *> in what A<T *> is.
 static symbol* class_around_itself(const template_symbol_supplement& of, const il_template_arg* args) {
   const auto are_known = [](const il_template_arg* arg) {
     const auto is_known = [](const il_template_arg& one) {

@@ -259,7 +259,7 @@ void ExpandSumClamp(Expander& e, SCInst* inst) {
   e.Replace(inst);
 }
 
-// The same for sums of 64 bits.
+// Sums of 64 bits that only later chips clamp.
 void ExpandWideSumClamp(Expander& e, SCInst* inst) {
   if (!inst->AsVectorAlu()->clamp || inst->CanClampOnChip()) return;
   auto make = [&e](uint32_t opcode, const auto&... parts) { return e.list.Append(opcode, VectorTemp(), parts...); };

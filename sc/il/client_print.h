@@ -9,7 +9,7 @@ namespace sc {
 uint32_t ClientPrintf(void* printHandle, const SCPrintCallback* printRecord, const char* tag, const char* format, ...)
     __attribute__((format(printf, 4, 5)));
 
-// The same for many texts: print("%d registers\n", 5).
+// For many texts: print("%d registers\n", 5).
 struct ClientPrinter {
   void* handle;
   SCPrintCallback callback;

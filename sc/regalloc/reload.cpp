@@ -322,7 +322,7 @@ SCSource SCRegisterAllocator::Spiller::Fetch(const SCSource& source, SCBlock* bl
   return {merge->GetDst(), source.size, uint16_t(source.subloc % 4)};
 }
 
-// Likewise, for vector registers. What had to be loaded for that is in one of them, and its own register free again.
+// A spilled source for an instruction that only passes it on, in vector registers. What it was loaded to is free again.
 SCSource SCRegisterAllocator::Spiller::PassOn(const SCSource& source, SCBlock* block, SCInst* before) {
   const uint32_t copies = copies_->size();
   const SCSource fetched = Fetch(source, block, before);

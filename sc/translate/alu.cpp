@@ -93,7 +93,7 @@ void IRTranslator::Cube(IRInst* inst) {
   }
 }
 
-// The same without the chip's own instructions: of the axis where the place lies farthest out, which is the last one of
+// A place on a cube without the chip's own instructions: of the axis where it lies farthest out, which is the last of
 // several, twice the distance; the places along the others; and the face, two for each axis.
 void IRTranslator::CubeByArithmetic(IRInst* inst) {
   SCInst* axes[3];

@@ -38,8 +38,8 @@ void ForEachParameter(const SubrEntryBlock* function, F visit) {
 
 }  // namespace
 
-// The same for the same value at the function's end. 0: it needs no result, since it is a constant, or what the
-// function got.
+// One number for all results that are the same value at the function's end. 0: none is needed, for a constant or what
+// the function got.
 uint32_t IRTranslator::KeyOfResult(const IRInst* result, uint32_t c) const {
   if (result->GetOperand(1)->variable()) return 4 * result->parameter() + c + 1;
   const Definition value = FindDefinition(result, 1, c);
