@@ -46,8 +46,9 @@ namespace {
 
 constexpr const char* kUsage =
     "usage: run [-t CHIP] [-w] [-k KERNEL] [-g X,Y,Z] [-l X,Y,Z] [-f X,Y,Z] [-o 'OPTIONS'] [-x NAME]... [-v] [-c] FILE ARG...\n"
-    "  -t  the chip: host (the default), a chip of the host's architecture, or a GPU family: deverel ... hestel; gpus: "
-    "all of them; chips: chips for which the library makes program binaries\n"
+    "  -t  the chip: host (the default), a chip of the host's architecture, or a GPU family of "
+    "sc/target/target_constants.def in small letters; gpus: all of them; chips: chips for which the library makes program "
+    "binaries\n"
     "  -w  on a GPU, pointers have 64 bits\n"
     "  -k  the kernel; not needed when there is only one. Hosts run several, one after the other: -k write,read\n"
     "  -g  the number of work-items; -l  the size of a group; -f  the first one's ids\n"
