@@ -111,10 +111,11 @@ int run(int argc, char** argv) {
 
   std::string expected, left;
   bool drawn = false;
+  const bool transforms = text.find("transform_vert") != text.npos;
   const Drawing::Settings asked = settings;
   for (uint32_t family = 1; family <= kFamilyCount; ++family) {
     if (chip != "gpus" && chip != kFamilies[family - 1]) continue;
-    if (chip == "gpus" && family == 1 && text.find("transform_vert") != text.npos) continue;   // which calls none
+    if (chip == "gpus" && transforms && !sc::SCTargetConstants(family).HasTransformStage()) continue;
     for (const char* way : {"level 0", "level 2", "directly"}) {
       const bool directly = way[0] == 'd';
       if (chip != "gpus" && way != std::string("level 2")) continue;

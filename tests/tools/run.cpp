@@ -17,9 +17,9 @@
 //     build/run -t deverel -g 3 square.cl f32[]:1,2,3
 //
 // -t gpus stands for all families, without and with optimisation, some of them also by the direct route, or with loops
-// as they were written: they must give the same. -t chips stands for one chip of each family that the library makes code
-// for, and for pointers of both sizes: there the program binary and the exported functions are all that the kernel's
-// host has.
+// as they were written: they must give the same. -t chips stands for one chip of each kind of machine code that program
+// binaries may have, and for pointers of both sizes: there the program binary and the exported functions are all that
+// the kernel's host has.
 #include <elf.h>
 #include <link.h>
 #include <unistd.h>
@@ -289,7 +289,8 @@ std::string runOnChips(int argc, char** argv) {
   static constexpr struct {
     const char* name;
     uint32_t family;                                   // for the executor
-  } kChips[] = {{"Deverel", 1}, {"Ilkmar", 2}, {"Orbeck", 4}, {"Stavel", 6}};
+  } kChips[] = {{"Deverel", sc::chip::Deverel}, {"Ilkmar", sc::chip::Ilkmar}, {"Orbeck", sc::chip::Orbeck},
+                {"Stavel", sc::chip::Galvor1}};
   std::string expected;
   for (const auto& chip : kChips)
     for (const char* arch : {"zoril", "zoril64"})
