@@ -11,6 +11,9 @@
 #include <vector>
 
 namespace llvm {
+class APInt;
+class Constant;
+class Function;
 class Module;
 class Target;
 }
@@ -23,3 +26,10 @@ const llvm::Target& zorilTarget(bool has64BitPointers);
 // What the program calls or reads and nobody defines. The code generator would end with a fatal error at the first, which costs
 // all memory of the compile for ever.
 std::vector<std::string> missingFunctions(const llvm::Module& module);
+
+// The bits of a constant vector of integers as they lie in memory: without gaps, also where lanes have odd widths.
+llvm::APInt packLanes(const llvm::Constant& vector);
+
+// Operations on integers of odd widths for which LLVM has wrong code, whatever the target, become others. Gives whether
+// there were any.
+bool lowerOddWidths(llvm::Function& function);

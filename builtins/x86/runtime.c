@@ -1,4 +1,4 @@
-// What compiled x86 and x86-64 code calls without being asked to: division of wide numbers, block copies, and
+// What compiled x86 and x86-64 code calls without being asked to: division and shifts of wide numbers, block copies, and
 // the floating-point operations for which the processor has no instruction.
 //
 // The code generator names these functions; users and the OpenCL library may call them too. A program that
@@ -90,6 +90,11 @@ signedWide WIDE(__mod)(signedWide n, signedWide d) {  // has the dividend's sign
   divide(magnitude(n), magnitude(d), &rest);
   return n < 0 ? -rest : rest;
 }
+
+// Functions that are to be small call these instead of shifting.
+wide WIDE(__ashl)(wide x, int n) { return x << n; }
+wide WIDE(__lshr)(wide x, int n) { return x >> n; }
+signedWide WIDE(__ashr)(signedWide x, int n) { return x >> n; }
 
 u64 __zorrt_div_u64(u64 n, u64 d) { return WIDE(__udiv)(n, d); }
 u64 __zorrt_mod_u64(u64 n, u64 d) { return WIDE(__umod)(n, d); }

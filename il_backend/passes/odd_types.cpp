@@ -17,6 +17,7 @@
 #include <llvm/Pass.h>
 
 #include "il_backend/passes/passes.h"
+#include "il_backend/zoril_target.h"
 
 using namespace llvm;
 
@@ -31,6 +32,21 @@ class ZORILOddTypes final : public FunctionPass {
 };
 char ZORILOddTypes::ID;
 
+// What is left of a number when it is divided by a small one. GPUs divide 64 bits at most: longer numbers go word by word.
+Value* remainderOf(Value* value, unsigned divisor, IRBuilder<>& builder) {
+  Type* const type = value->getType();
+  const unsigned bits = type->getScalarSizeInBits();
+  if (bits <= 64) return builder.CreateURem(value, ConstantInt::get(type, divisor));
+  Type* const step = type->getWithNewBitWidth(64);
+  Value* rest = ConstantInt::get(step, 0);
+  for (unsigned at = alignTo(bits, 32); at; at -= 32) {
+    Value* word = builder.CreateTrunc(builder.CreateLShr(value, at - 32), step);
+    word = builder.CreateAnd(word, 0xFFFFFFFF);
+    rest = builder.CreateURem(builder.CreateOr(builder.CreateShl(rest, 32), word), ConstantInt::get(step, divisor));
+  }
+  return builder.CreateZExt(rest, type);
+}
+
 Value* lowerFunnelShift(Instruction& instruction) {
   auto* const call = dyn_cast<IntrinsicInst>(&instruction);
   const bool isLeft = call && call->getIntrinsicID() == Intrinsic::fshl;
@@ -40,7 +56,7 @@ Value* lowerFunnelShift(Instruction& instruction) {
   if (isPowerOf2_32(bits)) return nullptr;
   IRBuilder<> builder(call);
   Value *high = call->getArgOperand(0), *low = call->getArgOperand(1);
-  Value* const count = builder.CreateURem(call->getArgOperand(2), ConstantInt::get(type, bits));
+  Value* const count = remainderOf(call->getArgOperand(2), bits, builder);
   Value* const rest = builder.CreateSub(ConstantInt::get(type, bits - 1), count);
   if (isLeft) {
     high = builder.CreateShl(high, count);
@@ -102,12 +118,12 @@ Value* lowerShuffle(Instruction& instruction) {
   return result;
 }
 
-bool ZORILOddTypes::runOnFunction(Function& function) {
+bool lower(Function& function, ArrayRef<Value* (*)(Instruction&)> lowerings) {
   bool changed = false;
   for (Instruction& instruction : make_early_inc_range(instructions(function))) {
     Value* value = nullptr;
-    for (const auto lower : {lowerFunnelShift, lowerLaneAccess, lowerOverflow, lowerShuffle})
-      if (!value) value = lower(instruction);
+    for (const auto lowering : lowerings)
+      if (!value) value = lowering(instruction);
     if (!value) continue;
     instruction.replaceAllUsesWith(value);
     instruction.eraseFromParent();
@@ -116,6 +132,21 @@ bool ZORILOddTypes::runOnFunction(Function& function) {
   return changed;
 }
 
+bool ZORILOddTypes::runOnFunction(Function& function) {
+  return lower(function, {lowerFunnelShift, lowerLaneAccess, lowerOverflow, lowerShuffle});
+}
+
 }  // namespace
 
 FunctionPass* llvm::createZORILOddTypes() { return new ZORILOddTypes; }
+
+bool lowerOddWidths(Function& function) { return lower(function, {lowerFunnelShift, lowerLaneAccess}); }
+
+APInt packLanes(const Constant& vector) {
+  const auto* type = cast<FixedVectorType>(vector.getType());
+  const unsigned count = type->getNumElements(), bits = type->getScalarSizeInBits();
+  APInt all(count * bits, 0);
+  for (unsigned i = 0; i < count; ++i)
+    if (const auto* lane = dyn_cast<ConstantInt>(vector.getAggregateElement(i))) all.insertBits(lane->getValue(), i * bits);
+  return all;
+}

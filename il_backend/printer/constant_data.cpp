@@ -9,6 +9,7 @@
 
 #include "il_backend/passes/tables.h"
 #include "il_backend/printer/kernel_text.h"
+#include "il_backend/zoril_target.h"
 
 using namespace llvm;
 
@@ -40,6 +41,8 @@ class Image {
       const StructLayout& fields = *layout.getStructLayout(record->getType());
       for (unsigned i = 0; i < record->getNumOperands(); ++i)
         write(record->getOperand(i), at + fields.getElementOffset(i));
+    } else if (isa<ConstantVector>(constant) && constant->getType()->getScalarType()->isIntegerTy()) {
+      write(packLanes(*constant), at);
     } else if (isa<ConstantAggregate>(constant)) {
       for (unsigned i = 0; i < constant->getNumOperands(); ++i) {
         const auto* element = cast<Constant>(constant->getOperand(i));

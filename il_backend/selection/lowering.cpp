@@ -204,6 +204,7 @@ ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZOR
   setSchedulingPreference(Sched::RegPressure);
   setStackPointerRegisterToSaveRestore(ZORIL::SP);
   setJumpIsExpensive(true);
+  for (const RTLIB::Libcall product : {RTLIB::MULO_I32, RTLIB::MULO_I64, RTLIB::MULO_I128}) setLibcallName(product, nullptr);
   MaxStoresPerMemset = MaxStoresPerMemcpy = MaxStoresPerMemmove = 4096;
   MaxStoresPerMemsetOptSize = MaxStoresPerMemcpyOptSize = MaxStoresPerMemmoveOptSize = 4096;
 
