@@ -16,10 +16,12 @@ namespace {
 
 constexpr unsigned kScanLimit = 30;  // instructions
 
-// What a variable that is read twice holds is one value, so that both calls have the same argument.
-Value* withoutSecondLoad(Value* argument, const BasicBlock* block, AAResults& aliases) {
+// What a variable that is read twice holds is one value, so that both calls have the same argument. In code that nothing
+// reaches, the load may be the next instruction, which stays.
+Value* withoutSecondLoad(const CallInst& call, AAResults& aliases) {
+  Value* argument = call.getArgOperand(0);
   auto* load = dyn_cast<LoadInst>(argument);
-  if (!load || load->getParent() != block) return argument;
+  if (!load || load->getParent() != call.getParent() || load == call.getNextNode()) return argument;
   BasicBlock::iterator from(load);
   Value* known = FindAvailableLoadedValue(load, load->getParent(), from, kScanLimit, &aliases);
   if (!known || known->getType() != load->getType()) return argument;
@@ -34,7 +36,9 @@ CallInst* findPartner(CallInst& call, StringRef name, const Value* argument) {
   for (unsigned i = 0; above && above->getPrevNode() && i < kScanLimit; ++i, above = above->getPrevNode()) {
     auto* partner = dyn_cast<CallInst>(above);
     const Function* callee = partner ? partner->getCalledFunction() : nullptr;
-    if (callee && callee->getName() == name && partner->getArgOperand(0) == argument) return partner;
+    if (callee && callee->getName() == name && partner->getFunctionType() == call.getFunctionType() &&
+        partner->getArgOperand(0) == argument)
+      return partner;
   }
   return nullptr;
 }
@@ -44,7 +48,7 @@ CallInst* findPartner(CallInst& call, StringRef name, const Value* argument) {
 bool ZORLibCalls::foldSinCos(CallInst& call, const Descriptor& function, AAResults& aliases) const {
   Module& module = *call.getModule();
   const Value* loaded = call.getArgOperand(0);
-  Value* argument = withoutSecondLoad(call.getArgOperand(0), call.getParent(), aliases);
+  Value* argument = withoutSecondLoad(call, aliases);
   const bool changed = argument != loaded;
   const bool isSine = function.id == LibFunc::sin;
   const std::string name =

@@ -1,5 +1,5 @@
 ; What calls of built-in functions become before the library is linked in, and which options that takes.
-; RUN: %opt -l %s | FileCheck %s --check-prefixes ALL,EXACT
+; RUN: MALLOC_PERTURB_=85 %opt -l %s | FileCheck %s --check-prefixes ALL,EXACT
 ; RUN: %opt -l -o -cl-unsafe-math-optimizations %s | FileCheck %s --check-prefixes ALL,UNSAFE
 ; RUN: %opt -l -o -fuse-native=sin,tan %s | FileCheck %s --check-prefixes ALL,EXACT,NATIVE
 declare float @__sin_f32(float)
@@ -51,6 +51,18 @@ define float @sine_opens_its_block(float %x) {
   %c = call float @__cos_f32(float %x)
   %d = fsub float %s, %c
   ret float %d
+}
+
+; In code that nothing reaches, the variable may be read behind the call.
+; ALL-LABEL: define float @never_reached
+define float @never_reached(float %x) {
+  %v = alloca float
+  ret float %x
+dead:
+  store float %x, float* %v
+  %s = call float @__sin_f32(float %a)
+  %a = load float, float* %v
+  br label %dead
 }
 
 ; ALL-LABEL: define float @exact
