@@ -14,13 +14,15 @@ namespace {
 struct Uses {
   SmallSetVector<Constant*, 8> constants;
   SmallSetVector<Instruction*, 16> instructions;
+  const GlobalVariable* table = nullptr;  // that holds one of them, and code reads it
 
   explicit Uses(GlobalVariable& variable) {
     constants.insert(&variable);
     for (size_t i = 0; i < constants.size(); ++i)
       for (User* user : constants[i]->users()) {
         if (auto* instruction = dyn_cast<Instruction>(user)) instructions.insert(instruction);
-        else if (isa<ConstantExpr>(user)) constants.insert(cast<Constant>(user));
+        else if (!isa<GlobalValue>(user)) constants.insert(cast<Constant>(user));
+        else if (!user->use_empty() && !user->getName().startswith("llvm.")) table = dyn_cast<GlobalVariable>(user);
       }
   }
 };
@@ -29,6 +31,16 @@ struct Uses {
 Value* rebuilt(Constant* constant, const Uses& uses, Value* address, Instruction* place) {
   if (constant == uses.constants[0]) return address;
   if (!uses.constants.count(constant)) return constant;
+  if (isa<ConstantAggregate>(constant)) {  // <2 x i32 addrspace(3)*>, where two pointers are stored at once
+    IRBuilder<> builder(place);
+    Value* whole = UndefValue::get(constant->getType());
+    for (unsigned i = 0; i < constant->getNumOperands(); ++i) {
+      Value* part = rebuilt(cast<Constant>(constant->getOperand(i)), uses, address, place);
+      whole = isa<ConstantVector>(constant) ? builder.CreateInsertElement(whole, part, i)
+                                            : builder.CreateInsertValue(whole, part, i);
+    }
+    return whole;
+  }
   Instruction* instruction = cast<ConstantExpr>(constant)->getAsInstruction(place);
   instruction->setName("tmp");
   for (Use& operand : instruction->operands())
@@ -119,5 +131,8 @@ void spir::placeLocalVariables(Module& module, VariablesOfKernels& kernels) {
       return known = builder.CreateBitCast(call, variable->getType(), "conv");
     });
     if (variable->use_empty()) variable->eraseFromParent();
+    else if (const GlobalVariable* table = Uses(*variable).table)
+      report_fatal_error("The constant " + table->getName() + " holds an address, which isn't known before the program runs.",
+                         /*gen_crash_diag=*/false);
   }
 }

@@ -157,6 +157,11 @@ void llvm::assignUavIds(ZORILMachineFunctionInfo& info) {
   }
 }
 
+// Others list arrays for the module.
+static bool isInCode(const User& user) {
+  return isa<Instruction>(user) || (!isa<GlobalValue>(user) && any_of(user.users(), [](auto* u) { return isInCode(*u); }));
+}
+
 // Pointers that may meet share a resource. Number 0 is the one of all that isn't followed: atomic operations, calls,
 // comparisons, addresses that are stored.
 void llvm::assignLocalIds(ZORILMachineFunctionInfo& info) {
@@ -195,8 +200,8 @@ void llvm::assignLocalIds(ZORILMachineFunctionInfo& info) {
       const auto* store = dyn_cast<StoreInst>(user);
       const bool isCast = isa<BitCastOperator, AddrSpaceCastOperator>(user);  // annotations list arrays as i8*
       if (isCast || isa<GEPOperator, PHINode, SelectInst>(user)) reach(user, resource);
-      else if (!isa<LoadInst, ConstantAggregate, GlobalVariable>(user) &&
-               !(store && store->getValueOperand() != pointer))
+      else if (!isa<LoadInst, GlobalVariable>(user) && !(store && store->getValueOperand() != pointer) &&
+               !(isa<ConstantAggregate>(user) && !isInCode(*user)))
         reach(pointer, 0);
     }
   }
