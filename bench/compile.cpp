@@ -188,6 +188,19 @@ const struct {
        return "__attribute__((noinline)) int g(int a, int b) { return a * b + 1; }\n" +
               kernel(repeat(n, "a = g(a, x[$]);\n") + "x[0] = a;\n");
      }},
+    {"shared functions", 6,
+     [](int n) {
+       std::string text;
+       for (int i = 0; i < n; ++i) {
+         text += "__attribute__((noinline)) int f" + std::to_string(i) + "(global int* x, " + repeat(46, "int a$", ", ") +
+                 ") {\n" + repeat(46, "if (a$ > x[$]) a$ += a0;\n");
+         for (int called = i - 1; called >= 0 && called >= i - 2; --called)
+           text += "a0 += f" + std::to_string(called) + "(x, " + repeat(46, "a$", ", ") + ");\n";
+         text += "return " + repeat(46, "a$", " ^ ") + ";\n}\n";
+       }
+       return text + repeat(13, "kernel void k$(global int* x, int a) { x[a] = f" + std::to_string(n - 1) + "(x, " +
+                                    repeat(46, "a", ", ") + ") + $; }\n");
+     }},
     {"layers of functions", 100,
      [](int n) {
        return "struct S { int v[3]; };\n" +
