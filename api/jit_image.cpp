@@ -254,7 +254,9 @@ bool ObjectImage::place() {
 }
 
 Address ObjectImage::resolve(const Symbol& symbol) {
-  if (symbol.st_shndx != SHN_UNDEF || &symbol == &symbols[0] || ELF32_ST_BIND(symbol.st_info) == STB_WEAK)
+  const bool isChosenLater = ELF32_ST_TYPE(symbol.st_info) == STT_GNU_IFUNC;  // by a call when the system's linker runs
+  if (!isChosenLater &&
+      (symbol.st_shndx != SHN_UNDEF || &symbol == &symbols[0] || ELF32_ST_BIND(symbol.st_info) == STB_WEAK))
     return addressOf(symbol);
   const char* name = nameOf(symbol);
   if (strcmp(name, "__main") != 0) missing.insert(name);
