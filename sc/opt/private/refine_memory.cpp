@@ -304,7 +304,7 @@ void SCRefineMemory::NameStates(uint32_t array) {
 }
 
 // Whether parts are put into what the phi gives: then all ways need a value.
-bool SCRefineMemory::IsCompleted(SCInst* phi) {
+static bool IsCompleted(SCInst* phi) {
   Vector<SCInst*> phis(phi->compiler()->passArena());
   phis.PushBack(phi);
   for (uint32_t i = 0; i < phis.size(); ++i)
@@ -316,7 +316,7 @@ bool SCRefineMemory::IsCompleted(SCInst* phi) {
 }
 
 // What is read before anybody wrote it may have any value: one register will do for all of them.
-void SCRefineMemory::ShareUndefined(FuncRegion* function) {
+void ShareUndefined(FuncRegion* function) {
   SCInst* first = nullptr;
   for (SCInst* inst : function->entry->insts) {
     if (inst->opcode != op::UNDEFINED || inst->GetDst()->kind != kind::VectorTemp || inst->GetDst()->size != 4)

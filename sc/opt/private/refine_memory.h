@@ -38,6 +38,9 @@ struct SCPrivateArray {    // by its place in SCCFG::scratchGlobals
   bool isChanged;
 };
 
+// Gives a function's values of what nobody has written one register, or none where that will do.
+void ShareUndefined(FuncRegion* function);
+
 class SCRefineMemory {
  public:
   explicit SCRefineMemory(SCCFG* cfg)
@@ -91,8 +94,6 @@ class SCRefineMemory {
   void StoreBehind(const Loop& loop, uint32_t array, const Element& element);
   SCOperand* StateOf(uint32_t array);
   void NameStates(uint32_t array);
-  static bool IsCompleted(SCInst* phi);
-  static void ShareUndefined(FuncRegion* function);
 
   SCCFG* cfg_;
   Compiler* compiler_;

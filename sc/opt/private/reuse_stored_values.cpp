@@ -58,9 +58,10 @@ class StoredValues {
     known_.PushBack({});
     states_.PushBack({});
     SCDominator(cfg_).Compute();
-    for (const FuncRegion* function : cfg_->functions) {
+    for (FuncRegion* function : cfg_->functions) {
       start_ = function->entry == cfg_->GetMainEntryBlock() ? function->entry : nullptr;
       Walk(function->entry);
+      if (start_ && unwritten_) ShareUndefined(function);
     }
   }
 
@@ -180,7 +181,6 @@ class StoredValues {
                         To(load));
     now->SetSrcFull(0, value.source.opnd, value.source.subloc, value.source.size, value.source.size < 4);
     if (access.size < 4) {
-      if (value.source.opnd == unwritten_) now->SetSrcImm(0, 0);   // a part of anything: no register is read for it
       now->SetSrcImm(1, 8 * (first - value.first));
       now->SetSrcImm(2, 8 * access.size);
     }
