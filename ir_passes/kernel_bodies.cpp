@@ -160,6 +160,7 @@ void KernelBodies::moveBody(const Kernel& kernel, CallInst& call) {
   reads.eraseFromParent();
   kernel.stub->getBasicBlockList().splice(kernel.stub->end(), kernel.function->getBasicBlockList());
   AttributeFuncs::mergeAttributesForInlining(*kernel.stub, *kernel.function);
+  if (kernel.function->hasPersonalityFn()) kernel.stub->setPersonalityFn(kernel.function->getPersonalityFn());
   readLate(body);
   if (hasCopies) {
     legacy::FunctionPassManager passes(kernel.stub->getParent());
