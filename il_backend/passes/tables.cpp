@@ -66,8 +66,11 @@ bool PointerOrigins::look(const Instruction& instruction) {
       if (constant && holdsTableAddress(constant)) note(elsewhere, Table);
       continue;
     }
-    if (isa<GetElementPtrInst, BitCastInst, PHINode, SelectInst, ICmpInst>(instruction) ||
-        instruction.isLifetimeStartOrEnd() || (call && !call->isArgOperand(&use)))
+    // What a vector of pointers holds isn't followed.
+    const bool isFollowed =
+        isa<GetElementPtrInst, BitCastInst, PHINode, SelectInst>(instruction) && isPrivatePointer(&instruction);
+    if (isFollowed || isa<ICmpInst>(instruction) || instruction.isLifetimeStartOrEnd() ||
+        (call && !call->isArgOperand(&use)))
       continue;
     const Function* callee = call ? call->getCalledFunction() : nullptr;
     const unsigned origins = of(use);
