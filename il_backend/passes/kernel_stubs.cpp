@@ -79,12 +79,15 @@ bool ZORILCreateKernelStub::runOnModule(Module& module) {
       kernels.push_back(&function);
   for (Function* kernel : kernels) createStub(*kernel);
 
-  // Functions are told apart by their names; those without get the numbers that they will have in the text.
+  // Functions and variables are told apart by their names. Functions without get the numbers that they will have in the
+  // text.
   unsigned number = 1024;
   for (Function& function : module) {
     if (!function.hasName()) function.setName("unknown_" + Twine(number));
     ++number;
   }
+  for (GlobalVariable& variable : module.globals())
+    if (!variable.hasName()) variable.setName("unknown");
   return true;
 }
 

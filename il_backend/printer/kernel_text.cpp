@@ -262,10 +262,9 @@ void ZORILKernelText::collectPointerMetadata(const Argument& argument, unsigned 
 
 void ZORILKernelText::writeOpening() {
   if (isMacro())
-    out << "mdef(" << id << ")_out(" << info.outputCount << ")_in(" << info.inputCount << ")_outline ; " << nameForText(name)
-        << '\n';
-  else
-    out << "func " << id << " ; " << nameForText(name) << '\n';
+    out << "mdef(" << id << ")_out(" << info.outputCount << ")_in(" << info.inputCount << ")_outline ; "
+        << fieldForText(name) << '\n';
+  else out << "func " << id << " ; " << fieldForText(name) << '\n';
 }
 
 void ZORILKernelText::declareResources() {
@@ -303,8 +302,8 @@ void ZORILKernelText::writeLiteralDeclarations() {
 }
 
 void ZORILKernelText::writeClosing() {
-  if (isMacro()) out << "mend ; " << nameForText(name) << '\n';
-  else out << "ret\nendfunc ; " << nameForText(name) << '\n';
+  if (isMacro()) out << "mend ; " << fieldForText(name) << '\n';
+  else out << "ret\nendfunc ; " << fieldForText(name) << '\n';
   writeMetadataBlock(/*isWrapper=*/false);
 }
 
@@ -319,7 +318,7 @@ static const MDNode* hintFor(const Function& function, StringRef list) {
 }
 
 void ZORILKernelText::writeMetadataBlock(bool isWrapper) {
-  const std::string title = nameForText(isWrapper ? fullName : name);
+  const std::string title = isWrapper ? nameForText(fullName) : fieldForText(name);
   out << ";ARGSTART:" << title << '\n';
   if (isWrapper)
     out << ";version:" << (subtarget.Metadata30 ? "3:1:111" : "2:1:88") << "\n;device:" << subtarget.processor << '\n';
