@@ -113,8 +113,7 @@ class ZORILMachineFunctionInfo final : public MachineFunctionInfo {
   std::map<const Value*, uint32_t> pointerUavIds;
   std::map<const Value*, uint32_t> pointerLocalIds;  // of pointers into resources of their own
 
-  unsigned inputCount = 0, outputCount = 0;          // whole registers
-  std::vector<unsigned> argumentRegisters, returnRegisters;
+  unsigned inputCount = 0, outputCount = 0;  // whole registers
 
   // Memory that is used, and memory that an argument points to.
   bool usesLocal = false, localArgument = false, usesRegion = false, regionArgument = false;

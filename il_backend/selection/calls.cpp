@@ -56,13 +56,11 @@ CCAssignFn* resultsOf(const ZORILSubtarget& subtarget) {
   return subtarget.MacroCall ? assign<out> : assign<general>;
 }
 
-// How many registers hold these values, and which.
-unsigned recordRegisters(ArrayRef<CCValAssign> places, const TargetRegisterInfo& info, std::vector<unsigned>& list) {
+// How many registers hold these values.
+unsigned countRegisters(ArrayRef<CCValAssign> places, const TargetRegisterInfo& info) {
   std::set<MCPhysReg> whole;
-  list.clear();
   for (const CCValAssign& place : places) {
     if (!place.isRegLoc()) continue;
-    list.push_back(place.getLocReg());
     MCPhysReg reg = place.getLocReg();
     for (MCSuperRegIterator super(reg, &info); super.isValid(); ++super) reg = *super;
     whole.insert(reg);
@@ -193,7 +191,16 @@ SDValue ZORILTargetLowering::LowerFormalArguments(SDValue chain, CallingConv::ID
     const Register reg = function.addLiveIn(place.getLocReg(), getRegClassFor(place.getLocVT()));
     values.push_back(dag.getCopyFromReg(chain, at, reg, place.getLocVT()));
   }
-  info.inputCount = recordRegisters(places, *subtarget.getRegisterInfo(), info.argumentRegisters);
+  info.inputCount = countRegisters(places, *subtarget.getRegisterInfo());
+
+  // Callers count on the results of a function that never returns, too.
+  SmallVector<ISD::OutputArg, 4> results;
+  GetReturnInfo(convention, function.getFunction().getReturnType(), function.getFunction().getAttributes(), results,
+                *this, dag.getDataLayout());
+  SmallVector<CCValAssign, 4> resultPlaces;
+  CCState resultState(convention, isVarArg, function, resultPlaces, *dag.getContext());
+  if (resultState.CheckReturn(results, assign<out>))
+    info.outputCount = countRegisters(resultPlaces, *subtarget.getRegisterInfo());
   return chain;
 }
 
@@ -208,10 +215,8 @@ SDValue ZORILTargetLowering::LowerReturn(SDValue chain, CallingConv::ID conventi
                                          const SmallVectorImpl<ISD::OutputArg>& results,
                                          const SmallVectorImpl<SDValue>& values, const SDLoc& at,
                                          SelectionDAG& dag) const {
-  MachineFunction& function = dag.getMachineFunction();
-  ZORILMachineFunctionInfo& info = ZORILMachineFunctionInfo::of(function);
   SmallVector<CCValAssign, 16> places;
-  CCState state(convention, isVarArg, function, places, *dag.getContext());
+  CCState state(convention, isVarArg, dag.getMachineFunction(), places, *dag.getContext());
   state.AnalyzeReturn(results, resultsOf(subtarget));
   SDValue glue;
   SmallVector<SDValue, 8> operands = {chain};
@@ -222,7 +227,6 @@ SDValue ZORILTargetLowering::LowerReturn(SDValue chain, CallingConv::ID conventi
   }
   operands[0] = chain;
   if (glue) operands.push_back(glue);
-  info.outputCount = recordRegisters(places, *subtarget.getRegisterInfo(), info.returnRegisters);
   return dag.getNode(ZORILISD::RET_FLAG, at, MVT::Other, operands);
 }
 

@@ -26,3 +26,11 @@ define i32 @g(i32 %a, <2 x i32> %v, i32 %b) noinline {
   %r = xor i32 %s, %b
   ret i32 %r
 }
+
+; Its callers don't know that it never returns.
+; CHECK: mdef(1026)_out(1)_in(1)_outline ; endless
+define i32 @endless(i32 %a) noinline {
+  br label %again
+again:
+  br label %again
+}
