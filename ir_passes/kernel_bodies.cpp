@@ -100,7 +100,7 @@ KernelBodies::KernelBodies(Module& program) {
   for (Function& stub : program) {
     CallInst* call = isKernelStub(stub) && !isFixed(stub) ? lastCallOf(stub) : nullptr;
     Function* function = call ? call->getCalledFunction() : nullptr;
-    if (!function || !isOpenCLKernel(*function) || isFixed(*function) || isBound(*function)) continue;
+    if (!function || !isOpenCLKernel(*function) || isFixed(*function)) continue;
     if (any_of(function->users(), [call](const User* user) { return user != call && isCode(*user); })) continue;
     Kernel kernel{function, &stub, function->getAttributes(), {}};
     if (!readPlaces(kernel, *call)) continue;
@@ -129,8 +129,9 @@ bool KernelBodies::readPlaces(Kernel& kernel, const CallInst& call) {
 
 void KernelBodies::moveIntoStubs() {
   for (const Kernel& kernel : kernels)
-    // A kernel that does nothing isn't called any more.
-    if (CallInst* call = lastCallOf(*kernel.stub); call && call->getCalledFunction() == kernel.function) {
+    // A kernel that does nothing isn't called any more. And labels may have come with the functions that it called.
+    if (CallInst* call = lastCallOf(*kernel.stub);
+        call && call->getCalledFunction() == kernel.function && !isBound(*kernel.function)) {
       moveBody(kernel, *call);
       callStub(kernel);
     }
