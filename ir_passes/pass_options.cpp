@@ -14,6 +14,7 @@ opt<bool> ignoreNoinline("ignore-noinline", init(false), desc("Ignore noinline a
 opt<std::string> inlineFuncs("inline-funcs", desc("Force inline a list of functions separated by semicolon"));
 opt<std::string> noinlineFuncs("noinline-funcs", desc("Force not inline a list of functions separated by semicolon"));
 opt<std::string> leaveOut("leave-out", Hidden, desc("Don't run a list of passes separated by colons"));
+opt<bool> verifyPasses("verify-passes", Hidden, desc("Have LLVM check the program after each pass"));
 opt<bool> disableZorInlineAll("disable-zor-inline-all", init(false), Hidden, desc("Disable default ZORInlineAll pass"));
 
 opt<float> indirectAccessWeight("indirect-access-weight", init(1000), value_desc("fp value"),

@@ -19,6 +19,7 @@ struct opt : llvm::cl::opt<T> {
 extern opt<bool> ignoreNoinline;
 extern opt<std::string> inlineFuncs, noinlineFuncs;  // names with colons between them
 extern opt<std::string> leaveOut;  // passes of the pipeline, with colons between them
+extern opt<bool> verifyPasses;
 extern opt<bool> disableZorInlineAll;
 
 extern opt<float> indirectAccessWeight, largeStrideWeight;

@@ -424,7 +424,8 @@ class Function:
         a, b = value.type, kind
         if a == b:
             return value
-        if a.lanes != b.lanes and a.bits * (a.lanes or 1) == b.bits * (b.lanes or 1):
+        # LLVM takes constants of <3 x i32> apart into <3 x i24>, not four of them.
+        if a.lanes != b.lanes and a.bits * (a.lanes or 1) == b.bits * (b.lanes or 1) and max(a.bits, b.bits) % min(a.bits, b.bits) == 0:
             return self.emit(b, f"bitcast {{0}} to {b}", [value], lambda v: parts_of(whole_of(v, a), b))
         if a.lanes and not b.lanes:
             element = Int(a.bits)
@@ -481,7 +482,7 @@ class Function:
             return self.convert(self.compare(pick(ORDERS), a, b), kind)
         if what == "freeze":
             return self.emit(kind, "freeze {0}", [a], lambda a: a)
-        if what == "overflow":
+        if what == "overflow" and n > 1:                     # LLVM finds no overflow in -1 * -1 as i1
             return self.overflow(pick(["add", "sub", "mul"]), pick("us"), a, b)
         if what == "reduce" and not kind.lanes:
             name, vector = pick(REDUCE), Int(n, pick([lanes for lanes in LANES if lanes]))
@@ -1008,6 +1009,9 @@ def differences(run, opt, seed, kind="host"):
     sizes = ["-g", str(ITEMS), "-l", str(ITEMS)] if kind != "passes" else ["-k", "k"]
     arguments = ["u32[]:" + ",".join(map(str, program.inputs)), f"u32[{ITEMS * OUTPUTS}]:0"]
     environment = {**os.environ, "MALLOC_PERTURB_": "85"}
+    checks = "-Wb,-verify-passes"
+    if "tail calls" in program.features:    # LLVM takes away unused results, but not those of musttail calls
+        checks = choices.choice(["", checks + " -Wb,-leave-out=deadargelim"])
 
     def ways():
         """What is done to the file, as words for run, or for opt before."""
@@ -1017,9 +1021,9 @@ def differences(run, opt, seed, kind="host"):
                 names = choices.sample(PASSES, choices.choice([1, 1, 2, 3]))
                 yield [*target, "-o", "-Wb,-memcombine-max-vec-gen=16", "-p", ",".join(names)], ["-o", "-O0"]
             elif kind == "gpu":
-                yield [], ["-t", choices.choice(generators.GPUS), *["-w"] * program.is_wide, "-o", f"-O{level}"]
+                yield [], ["-t", choices.choice(generators.GPUS), *["-w"] * program.is_wide, "-o", f"-O{level} {checks}"]
             else:
-                yield [], ["-o", f"-O{level}"]
+                yield [], ["-o", f"-O{level} {checks}"]
 
     def problem(before, words):
         file.write_text(program.text())
