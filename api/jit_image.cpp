@@ -119,7 +119,7 @@ class ObjectImage {
     return fits && offset % alignof(T) == 0 ? reinterpret_cast<T*>(file.data() + offset) : nullptr;
   }
   bool isLoaded(uint32_t section) const {
-    return section < sectionCount && sections[section].sh_flags & SHF_ALLOC && sections[section].sh_size;
+    return section < sectionCount && sections[section].sh_flags & SHF_ALLOC;
   }
   bool isCode(uint32_t section) const { return sections[section].sh_flags & SHF_EXECINSTR; }
   const char* nameOf(const Symbol& symbol) const {
@@ -242,7 +242,7 @@ bool ObjectImage::place() {
   for (uint32_t i = 0; i < sectionCount; ++i) {
     if (!isLoaded(i)) continue;
     Section& s = sections[i];
-    if (s.sh_type != SHT_NOBITS) memcpy(start + s.sh_addr, file.data() + s.sh_offset, s.sh_size);
+    if (s.sh_type != SHT_NOBITS && s.sh_size) memcpy(start + s.sh_addr, file.data() + s.sh_offset, s.sh_size);
     s.sh_addr += base;
   }
   for (Symbol& symbol : symbols)

@@ -988,7 +988,12 @@ def make_small(program, fails):
                     else:
                         left += changes[at:at + size]
                 changes, size = left, min(size // 2, len(left))
+    steps = [(block, block.steps) for function in [program.main, *program.functions] for block in [function.start, *function.blocks]]
     sweep(program)
+    program.run()
+    if not fails():
+        for block, before in steps:
+            block.steps = before
 
 
 def sweep(program):
