@@ -32,9 +32,8 @@ def differences(run, opt, seed):
         source, module = scratch / "program.cl", scratch / "program.ll"
         source.write_text(random_programs.Program(seed).text())
         expected = random_programs.clangs_result(source, inputs, scratch)
-        subprocess.run(["clang-14", "-x", "cl", "-cl-std=CL1.2", "-Xclang", "-finclude-default-header", "-w", "-O2",
-                        "-Xclang", "-disable-llvm-passes", "-ffp-contract=off", "--target=x86_64-linux-gnu", "-S",
-                        "-emit-llvm", "-o", module, source], check=True)
+        subprocess.run(["clang-14", *random_programs.OPENCL, "-w", "-O2", "-Xclang", "-disable-llvm-passes", "-ffp-contract=off",
+                        "--target=x86_64-linux-gnu", "-S", "-emit-llvm", "-o", module, source], check=True)
         module.write_text(without_target(module.read_text()))
 
         def check(what, level, options=None):

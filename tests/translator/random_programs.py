@@ -317,11 +317,13 @@ class Program(generators.Choices):
                               }[shape]]
 
 
-def clangs_result(source, inputs, scratch):
+OPENCL = ["-x", "cl", "-cl-std=CL1.2", "-Xclang", "-finclude-default-header"]     # to clang
+
+
+def clangs_result(source, inputs, scratch, language=OPENCL):
     library = scratch / "program.so"
-    subprocess.run(["clang-14", "-x", "cl", "-cl-std=CL1.2", "-Xclang", "-finclude-default-header", "-w", "-O1",
-                    "-ffp-contract=off", "--target=x86_64-linux-gnu", "-fPIC", "-shared", "-nostdlib", "-o", library,
-                    source], check=True)
+    subprocess.run(["clang-14", *language, "-w", "-O1", "-ffp-contract=off", "--target=x86_64-linux-gnu", "-fPIC",
+                    "-shared", "-nostdlib", "-o", library, source], check=True)
     outputs = (ctypes.c_uint64 * OUTPUTS)()
     ctypes.CDLL(str(library)).k(outputs, (ctypes.c_int * len(inputs))(*inputs))
     return "u64[]:" + ",".join(map(str, outputs))
