@@ -438,11 +438,12 @@ void spir::describeKernels(Module& module) {
   VariablesOfKernels kernels = collectKernelVariables(module);
   if (!isILTarget) placeLocalVariables(module, kernels);
 
-  DenseMap<const Function*, const MDNode*> nodes;
+  DenseMap<const Value*, const MDNode*> nodes;
   if (const NamedMDNode* list = module.getNamedMetadata("opencl.kernels"))
     for (const MDNode* node : list->operands())
       if (node->getNumOperands())
-        if (const auto* kernel = mdconst::dyn_extract_or_null<Function>(node->getOperand(0))) nodes.try_emplace(kernel, node);
+        if (const auto* kernel = mdconst::dyn_extract_or_null<Constant>(node->getOperand(0)))
+          nodes.try_emplace(kernel->stripPointerCasts(), node);  // a cast, if adoptNewerForms has changed its type
 
   const auto symbolOf = [](StringRef name) { return ("__OpenCL_" + name + "_kernel").str(); };
   for (Function& function : module)   // kernels of other modules, which those here call
