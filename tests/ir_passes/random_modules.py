@@ -461,7 +461,8 @@ class Function:
         what = pick(["binary", "binary", "binary", "one", "two", "three", "select", "choose", "compare", "freeze", "overflow",
                      "reduce"])
         if what == "one":
-            name = pick([name for name in ONE if name != "bswap" or n % 16 == 0])
+            fits = {"bswap": n % 16 == 0, "abs": n > 1}    # LLVM takes what it doesn't know of abs.i1 for undefined
+            name = pick([name for name in ONE if fits.get(name, True)])
             more = [I1.same(0)] * (name in ("ctlz", "cttz", "abs"))
             return self.intrinsic(f"{name}.{kind.suffix}", kind, [a, *more],
                                   lambda v, _=None: kind.each(lambda v: ONE[name](v, n) & mask)(v))
