@@ -461,7 +461,8 @@ class Function:
         what = pick(["binary", "binary", "binary", "one", "two", "three", "select", "choose", "compare", "freeze", "overflow",
                      "reduce"])
         if what == "one":
-            fits = {"bswap": n % 16 == 0, "abs": n > 1}    # LLVM takes what it doesn't know of abs.i1 for undefined
+            # LLVM takes what it doesn't know of abs.i1 for undefined, and chooses wrong ones of <8 x i7> behind ctlz.
+            fits = {"bswap": n % 16 == 0, "abs": n > 1, "ctlz": not kind.lanes or n in (8, 16, 32, 64)}
             name = pick([name for name in ONE if fits.get(name, True)])
             more = [I1.same(0)] * (name in ("ctlz", "cttz", "abs"))
             return self.intrinsic(f"{name}.{kind.suffix}", kind, [a, *more],
