@@ -224,6 +224,15 @@ const struct {
               kernel(repeat(n, "int a$ = x[$]; try { a$ = f(a); a += a$; } catch (int e) { a ^= e + a$; }\n") +
                      "x[0] = a;\n");
      }},
+    {"a chain of classes", 16,
+     [](int n) {
+       std::string text = "// -O2 -x vuz++\nstruct C0 { int a0; int get() { return a0; } };\n";
+       for (int i = 1; i < n; ++i) {
+         const std::string number = std::to_string(i);
+         text += "struct C" + number + " : C" + std::to_string(i - 1) + " { int a" + number + "; };\n";
+       }
+       return text + kernel("C" + std::to_string(n - 1) + " c; c.a0 = a; x[0] = c.get();\n");
+     }},
     {"structures", 200,
      [](int n) {
        return "struct S { int a, b, c[3]; };\n" +

@@ -234,6 +234,8 @@ class verifier {
     auto [known, is_new] = owned_.emplace(entry, kind);
     if (known->second != kind) fail(entry, kind, "is a " + text(known->second) + " elsewhere");
     if (!is_new) return false;
+    if (kind == iek_base_class_derivation && !static_cast<il_base_class_derivation*>(entry)->is_direct)
+      return false;                    // each class copies the ways to all bases of its bases: by far the most records
     in_order_.push_back(entry);
     pointers_.clear();
     append_pointers_of(entry, kind, pointers_);

@@ -92,6 +92,7 @@ void lower_types() {
   control.filter_callback = [&](void* entry, il_entry_kind kind) {
     if (kind == iek_routine && !is_marked_as_needed(entry) && is_builtin_routine(static_cast<il_routine*>(entry)))
       return true;                     // of each name that a program has there are dozens
+    if (kind == iek_base_class_derivation) return true;    // leads to no types, but is most of a long chain of classes
     return !seen.insert(entry).second;
   };
   control.post_callback = [&](void* entry, il_entry_kind kind) {
