@@ -26,9 +26,12 @@ class ZORInlineAll : public LegacyInlinerBase {
   }
   InlineCost getInlineCost(CallBase& call) override;
   using LegacyInlinerBase::doFinalization;
+  using LegacyInlinerBase::doInitialization;
+  bool doInitialization(CallGraph& calls) override;
   bool doFinalization(CallGraph& calls) override;
 
  private:
+  bool removeUncalled(CallGraph& calls);
   const bool linkedProgram;
 };
 
@@ -52,20 +55,32 @@ InlineCost ZORInlineAll::getInlineCost(CallBase& call) {
   return InlineCost::getAlways("GPUs inline all calls");
 }
 
-// Whatever nobody calls any more goes, whatever its linkage.
+// Functions that nobody calls would be filled with copies of others.
+bool ZORInlineAll::doInitialization(CallGraph& calls) {
+  return linkedProgram && hasKernels(calls.getModule()) && removeUncalled(calls);
+}
+
 bool ZORInlineAll::doFinalization(CallGraph& calls) {
-  if (!linkedProgram || !hasKernels(calls.getModule())) return removeDeadFunctions(calls);
-  SmallVector<CallGraphNode*, 16> dead;
-  for (auto& [function, node] : calls) {
-    if (!function || function->isDeclaration() || isPreservedSymbol(*function)) continue;
-    auto* called = const_cast<Function*>(function);
+  return linkedProgram && hasKernels(calls.getModule()) ? removeUncalled(calls) : removeDeadFunctions(calls);
+}
+
+// Whatever nobody calls any more goes, whatever its linkage, and then what it called itself.
+bool ZORInlineAll::removeUncalled(CallGraph& calls) {
+  SmallVector<CallGraphNode*, 16> open, dead;
+  for (Function& function : calls.getModule()) open.push_back(calls.getOrInsertFunction(&function));
+  while (!open.empty()) {
+    CallGraphNode* node = open.pop_back_val();
+    Function* called = node->getFunction();
+    if (!called || called->isDeclaration() || isPreservedSymbol(*called)) continue;
     called->removeDeadConstantUsers();
     for (User* user : make_early_inc_range(called->users()))
       if (auto* alias = dyn_cast<GlobalAlias>(user); alias && alias->use_empty()) alias->eraseFromParent();
     if (!called->use_empty()) continue;
+    for (auto& call : *node) open.push_back(call.second);
+    called->dropAllReferences();
     node->removeAllCalledFunctions();
-    calls.getExternalCallingNode()->removeAnyCallEdgeTo(node.get());
-    dead.push_back(node.get());
+    calls.getExternalCallingNode()->removeAnyCallEdgeTo(node);
+    dead.push_back(node);
   }
   for (CallGraphNode* node : dead) delete calls.removeFunctionFromModule(node);
   return !dead.empty();

@@ -3,7 +3,9 @@
 //
 //     cost = (copies - 1) * size         of the function, with everything inlined into it
 //
-// then, with the numbers that follow from that, the next one, until none costs more than the threshold.
+// then, with the numbers that follow from that, the next one, until none costs more than the threshold. Many small
+// copies are too much, too, if they make the program so long that compiling it would take minutes: then functions go on
+// to stay out of line until it is shorter.
 //
 // The numbers come from the call graph, kept in plain arrays in which callees stand before their callers. So one pass
 // over the arrays gives all sizes, one in the other direction all copies. Calls that close a recursion count as
@@ -26,6 +28,7 @@ using namespace llvm;
 namespace {
 
 constexpr uint64_t kMost = 1u << 31;  // copies and sizes end here, so their product fits
+constexpr uint64_t kLongProgram = 1000000;
 
 uint64_t sum(uint64_t a, uint64_t b) { return std::min(a + b, kMost); }
 
@@ -43,7 +46,8 @@ struct Node {
   Function* function;
   unsigned ownSize = 0;
   std::vector<unsigned> callees;  // one for each call
-  bool isKernel, isImageFunction, mayStay = false, staysOut = false;
+  bool isKernel;                  // or any function of a program without kernels
+  bool isImageFunction, mayStay = false, staysOut = false;
   uint64_t size = 0, copies = 0;
   bool hasOutOfLineCaller = false, reachesOutOfLineCallee = false;
 };
@@ -53,6 +57,7 @@ class CallSizes {
   explicit CallSizes(Module& program);
   void measure();
   uint64_t largestKernel() const;
+  uint64_t wholeProgram() const;
   std::vector<Node> nodes;  // callees first
   std::vector<Node*> inModuleOrder;
 };
@@ -78,6 +83,7 @@ CallSizes::CallSizes(Module& program) {
     }
     path.push_back(std::move(visit));
   };
+  const bool isForKernels = hasKernels(program);
   for (Function& start : program) {
     enter(&start);
     while (!path.empty()) {
@@ -89,7 +95,7 @@ CallSizes::CallSizes(Module& program) {
       Node node{visit.function, visit.size};
       for (const Function* callee : visit.callees)
         if (const auto place = places.find(callee); place != places.end()) node.callees.push_back(place->second);
-      node.isKernel = isOpenCLKernel(*visit.function);
+      node.isKernel = !isForKernels || isOpenCLKernel(*visit.function);
       node.isImageFunction = hasImageArgument(*visit.function);
       places[visit.function] = nodes.size();
       nodes.push_back(std::move(node));
@@ -128,6 +134,13 @@ uint64_t CallSizes::largestKernel() const {
   return largest;
 }
 
+uint64_t CallSizes::wholeProgram() const {
+  uint64_t size = 0;
+  for (const Node& node : nodes)
+    if (node.isKernel || (node.staysOut && node.copies)) size += node.size;
+  return size;
+}
+
 void setNoInline(Function& function, bool wanted) {
   if (wanted) {
     function.removeFnAttr(Attribute::AlwaysInline);
@@ -146,7 +159,7 @@ void selectOutOfLineFunctions(Module& program, const InlinerControls& controls) 
     if (node.mayStay) setNoInline(*node.function, false);
   }
   calls.measure();
-  if (calls.largestKernel() < controls.kernelSizeThreshold) return;
+  if (calls.largestKernel() < controls.kernelSizeThreshold && calls.wholeProgram() <= kLongProgram) return;
 
   while (true) {
     Node* best = nullptr;
@@ -160,7 +173,8 @@ void selectOutOfLineFunctions(Module& program, const InlinerControls& controls) 
       best = node;
       bestCost = cost;
     }
-    if (!best || bestCost < controls.costThreshold) return;
+    if (!best) return;
+    if (bestCost < controls.costThreshold && (!bestCost || calls.wholeProgram() <= kLongProgram)) return;
     setNoInline(*best->function, true);
     best->staysOut = true;
     best->mayStay = false;

@@ -19,6 +19,7 @@ using namespace llvm;
 namespace {
 
 constexpr unsigned kMostInstructions = 20000;  // of a function that others are inlined into
+constexpr unsigned kMostWithoutCalls = 1000000;
 
 class ZORILInlinePass final : public FunctionPass {
  public:
@@ -113,6 +114,8 @@ bool ZORILInlinePass::runOnFunction(Function& function) {
     const Function& callee = *call->getCalledFunction();
     const unsigned growth = callee.getInstructionCount();
     if (size + growth > kMostInstructions && !mustInline) continue;
+    if (size + growth > kMostWithoutCalls)
+      report_fatal_error("Without calls, " + function.getName() + " is too large.", /*gen_crash_diag=*/false);
     if (const auto* formats = formatsOf(callee))
       ZORILMachineFunctionInfo::of(module.getOrCreateMachineFunction(function)).printfs.insert(formats->begin(), formats->end());
     InlineFunctionInfo inlined;

@@ -13,6 +13,15 @@
 // UNDEFINED: memcmp is called but not defined
 // RUN: not %run -t deverel -o -DEXTERN %s i32[]:1 2>&1 | FileCheck --check-prefix EXTERN %s
 // EXTERN: table is called but not defined
+// RUN: not %run -t deverel -o '-O0 -fno-macro-call -DTWICE' %s i32[]:1 2>&1 | FileCheck --check-prefix TWICE %s
+// TWICE: Without calls, {{.*}} is too large
+#ifdef TWICE
+int a(int x, global int* y) { return x ^ y[1]; }
+#define CALLS(f, g) int g(int x, global int* y) { y[0] = x = f(x / 7, y); return f(x, y); }
+#define FOUR(f, g) CALLS(f, f##1) CALLS(f##1, f##2) CALLS(f##2, f##3) CALLS(f##3, g)
+FOUR(a, b) FOUR(b, c) FOUR(c, d) FOUR(d, e) FOUR(e, f) FOUR(f, g) FOUR(g, h)
+kernel void k(global int* y) { y[0] = h(1, y); }
+#endif
 #ifdef UNDEFINED
 int memcmp(const void*, const void*, uint);
 kernel void k(global int* y) {
