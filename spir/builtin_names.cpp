@@ -55,7 +55,7 @@ void replaceCalls(Function& from, Function& to) {
       arguments.push_back(argument);
     }
     CallInst* replacement = builder.CreateCall(&to, arguments);
-    replacement->setTailCallKind(call->getTailCallKind());
+    replacement->setTailCall(call->isTailCall());  // none that must be one: `to` may have other parameters
     replacement->setCallingConv(call->getCallingConv());
     replacement->copyMetadata(*call);
     replacement->takeName(call);
