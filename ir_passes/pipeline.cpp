@@ -310,6 +310,16 @@ static void inlineBarriers(Module& program) {
   if (barrier->hasLocalLinkage() && barrier->use_empty()) barrier->eraseFromParent();
 }
 
+// The library's own functions that stay calls arrive optimised, and nothing comes into them. Most passes leave functions
+// alone that aren't to be optimised; constants that all callers pass still find their way.
+static void optimizeFinished(Module& program, bool on) {
+  for (Function& function : program)
+    if (function.hasFnAttribute("zor-finished")) {
+      if (on) function.removeFnAttr(Attribute::OptimizeNone);
+      else function.addFnAttr(Attribute::OptimizeNone);
+    }
+}
+
 void optimizeProgram(const PipelineRequest& request, Module& program) {
   legacy::PassManager preparation, passes;
   addSteps(request, kPreparation, preparation);
@@ -317,7 +327,9 @@ void optimizeProgram(const PipelineRequest& request, Module& program) {
   Optional<KernelBodies> bodies;
   if (!request.options->gpuTarget && request.level >= 2) bodies.emplace(program);
   addSteps(request, kPipeline, passes);
+  if (!request.options->gpuTarget) optimizeFinished(program, false);
   passes.run(program);
+  optimizeFinished(program, true);
   if (bodies) {
     bodies->moveIntoStubs();
     inlineBarriers(program);

@@ -56,9 +56,10 @@ INLINE int4 mixed(int4 low, int4 high, float weight) { return low; }
 INLINE uint4 mixed(uint4 low, uint4 high, float weight) { return low; }
 #define SAMPLE_BUFFER(kind, il, w, element, e)                                                             \
   element##4 __read_image##e##_##kind##_f32(ImagePointer image, uint sampler, float c) {                   \
-    const Axis at = along(c, __get_image_width_##kind(image), sampler);                                    \
-    const element##4 low = __read_image##e##_##kind(image, at.low);                                        \
-    return sampler & LINEAR ? mixed(low, __read_image##e##_##kind(image, at.high), at.weight) : low;       \
+    const Axes at = along(c, __get_image_width_##kind(image), sampler);                                    \
+    const element##4 low = __read_image##e##_##kind(image, at.texels[0].x);                                \
+    if (!(sampler & LINEAR)) return low;                                                                   \
+    return mixed(low, __read_image##e##_##kind(image, at.texels[1].x), at.shares[1].x);                    \
   }                                                                                                        \
   element##4 __read_image##e##_##kind##_i32(ImagePointer image, uint sampler, int c) {                     \
     const bool toEdge = (sampler & ADDRESSING) == CLAMP_TO_EDGE;                                           \

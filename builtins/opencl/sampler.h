@@ -5,38 +5,47 @@
 
 enum { NORMALIZED = 1, REPEAT = 2, CLAMP_TO_EDGE = 4, CLAMP = 6, MIRRORED_REPEAT = 8, ADDRESSING = 14, LINEAR = 32 };
 
-float __floor_f32(float x);
-float __rint_f32(float x);
-INLINE ptrdiff_t within(ptrdiff_t x, ptrdiff_t low, ptrdiff_t high) { return x < low ? low : x > high ? high : x; }
+INLINE int within(int x, int low, int high) { return x < low ? low : x > high ? high : x; }
+INLINE float4 between(float4 x, float4 low, float4 high) {
+  x = x > low ? x : low;
+  return x < high ? x : high;
+}
 
+// On each axis, the two texels beside a place, and what each has of it.
 typedef struct {
-  ptrdiff_t low, high;  // the two texels
-  float weight;         // of the upper one
-} Axis;
+  int4 texels[2];
+  float4 shares[2];
+} Axes;
 
-INLINE Axis along(float s, size_t size, uint sampler) {
+// All axes at once.
+INLINE Axes along(float4 s, int4 size, uint sampler) {
   const uint mode = sampler & ADDRESSING;
-  const float n = size;
-  float u = s;
+  const float4 n = __builtin_convertvector(size, float4);
   if (sampler & NORMALIZED) {
-    if (mode == REPEAT) s -= __floor_f32(s);
-    if (mode == MIRRORED_REPEAT) {
-      s -= 2 * __rint_f32(0.5f * s);
-      s = s < 0 ? -s : s;
+    if (mode == REPEAT || mode == MIRRORED_REPEAT) {
+      if (mode == MIRRORED_REPEAT) s = 0.5f * __builtin_elementwise_abs(s);
+      s = between(s, -0x1p23f, 0x1p23f);  // beyond are no fractions
+      s -= __builtin_convertvector(__builtin_convertvector(s, int4), float4);
+      s += s < 0 ? 1.0f : 0;
+      if (mode == MIRRORED_REPEAT) s = 2 * (s < 1 - s ? s : 1 - s);
     }
-    u = s * n;
+    s *= n;
   }
   // Far outside all is alike, and an index holds it.
-  u = u == u ? (u < -4 ? -4 : u > n + 4 ? n + 4 : u) : 0;
-  const float start = sampler & LINEAR ? __floor_f32(u - 0.5f) : __floor_f32(u);
-  Axis a = {(ptrdiff_t)start, (ptrdiff_t)start + 1, u - 0.5f - start};
+  s = between(s == s ? s : 0, -4, n + 4);
+  const float4 place = sampler & LINEAR ? s - 0.5f : s;
+  float4 low = __builtin_convertvector(__builtin_convertvector(place, int4), float4);
+  low -= low > place ? 1.0f : 0;
+  const float4 share = s - 0.5f - low;
+  float4 high = low + 1;
   if (mode == REPEAT) {
-    if (a.low < 0) a.low += size;
-    if (a.low >= (ptrdiff_t)size) a.low -= size;
-    if (a.high >= (ptrdiff_t)size) a.high -= size;
+    low += low < 0 ? n : 0;
+    low -= low >= n ? n : 0;
+    high -= high >= n ? n : 0;
   } else if (mode == CLAMP_TO_EDGE || mode == MIRRORED_REPEAT) {
-    a.low = within(a.low, 0, size - 1);
-    a.high = within(a.high, 0, size - 1);
+    low = between(low, 0, n - 1);
+    high = between(high, 0, n - 1);
   }
-  return a;
+  const Axes axes = {{__builtin_convertvector(low, int4), __builtin_convertvector(high, int4)}, {1 - share, share}};
+  return axes;
 }

@@ -81,6 +81,7 @@ void clean(Module& module) {
     f.setCallingConv(CallingConv::C);
     f.setDSOLocal(false);
     dropTextAttributes(f, f.getAttributes());
+    if (f.hasLocalLinkage() && f.hasFnAttribute(Attribute::NoInline)) f.addFnAttr("zor-finished");  // see pipeline.cpp
     f.clearMetadata();
     if (convergent.count(&f)) {
       f.setConvergent();
