@@ -1,4 +1,4 @@
-// The built-in library: what linking it costs a small program, and how long its functions take beside the C library's.
+// The built-in library: what it costs a small program, and how long its functions take beside the C library's.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
@@ -41,6 +41,20 @@ void linkCost(const char* what, const char* expression) {
     best = std::min(
         best, Program("kernel void k(global float* p) { p[0] = " + std::string(expression) + "; }", "-time").linking);
   printf("  linking a program that calls %-28s %6.0f us\n", what, best);
+}
+
+void imageCost(const char* access) {
+  double best[2] = {1e9, 1e9};
+  for (int i = 0; i < 40; ++i) {
+    const std::string body = i % 2 ? access : "p[1] = p[0]";
+    const double start = now();
+    Program(
+        "kernel void k(read_only image2d_t r, write_only image2d_t w, sampler_t s, global float4* p) { " + body + "; }",
+        "");
+    best[i % 2] = std::min(best[i % 2], now() - start);
+  }
+  printf("  compiling a program with %-33s %6.1f ms, without %.1f ms: %.1f times\n", access, best[1] * 1e3,
+         best[0] * 1e3, best[1] / best[0]);
 }
 
 // Nanoseconds for each number.
@@ -87,6 +101,9 @@ int main() {
   linkCost("sin", "sin(p[0])");
   linkCost("pow, convert_uchar4_sat, vload3",
            "pow(p[0], 2.5f) + convert_uchar4_sat((float4)(p[1])).x + vload3(1, p).y");
+  imageCost("write_imagef(w, (int2)(1), p[0])");
+  imageCost("p[0] = read_imagef(r, (int2)(1))");
+  imageCost("p[0] = read_imagef(r, s, p[0].xy)");
   speed("sin(x)", sinf);
   speed("cos(x)", cosf);
   speed("exp(x)", expf);
