@@ -3,7 +3,7 @@
 their other names, blocks that nobody reaches, switches whose cases meet, jumps to addresses, odd copies, integers of odd
 widths, vectors of odd lengths.
 
-    random_modules.py BUILD/run BUILD/opt 1-1000 [KIND...]        what is wrong with the modules of these seeds. They
+    random_modules.py BUILD/run BUILD/opt x86-64 1-1000 [KIND...] what is wrong with the modules of these seeds. They
                                                                   stay in /tmp, without what the fault doesn't need
     random_modules.py SEED [KIND]                                 prints one
 
@@ -490,7 +490,7 @@ class Function:
             name, vector = pick(REDUCE), Int(n, pick([lanes for lanes in LANES if lanes]))
             return self.intrinsic(f"vector.reduce.{name}.{vector.suffix}", kind, [self.operand(vector)],
                                   lambda v: REDUCE[name](v) & mask)
-        divides = n <= 64 or not self.program.on_gpu
+        divides = n <= 64 or (self.program.is_wide and not self.program.on_gpu)
         name = pick([name for name in BINARY if (n > 2 and divides) or name not in QUOTIENTS])
         if name in SHIFTS:
             b = self.binary("urem", b, kind.same(n)) if n > 1 and divides else kind.same(self.random.randrange(n))
@@ -763,9 +763,9 @@ class Function:
 
 
 class Program(generators.Choices):
-    def __init__(self, seed, kind="host"):
+    def __init__(self, seed, kind="host", host="x86-64"):
         super().__init__(seed)
-        self.is_wide = kind != "gpu" or self.chance(0.5)
+        self.is_wide = self.chance(0.5) if kind == "gpu" else host == "x86-64"
         self.is_plain = kind == "passes"           # a function without kernels' notes
         self.on_gpu = kind == "gpu" or (self.is_plain and self.chance(0.3))
         self.features = {name for name in ANYWHERE + NOT_ON_GPUS * (not self.on_gpu) if self.chance(0.4)}
@@ -1010,8 +1010,8 @@ def sweep(program):
                                or any(isinstance(operand.known, Function) for operand in step.operands)]
 
 
-def differences(run, opt, seed, kind="host"):
-    program, choices = Program(seed, kind), random.Random(seed)
+def differences(run, opt, host, seed, kind="host"):
+    program, choices = Program(seed, kind, host), random.Random(seed)
     file = pathlib.Path(tempfile.gettempdir()) / f"random-module-{kind}-{seed}-{os.getpid()}.ll"
     sizes = ["-g", str(ITEMS), "-l", str(ITEMS)] if kind != "passes" else ["-k", "k"]
     arguments = ["u32[]:" + ",".join(map(str, program.inputs)), f"u32[{ITEMS * OUTPUTS}]:0"]
