@@ -93,9 +93,9 @@ TEST(NoMemory, ForNew) { failEach(ofNew, 100); }
 
 // It makes what the thread keeps.
 TEST(NoMemory, ForTheFirstCompileOfAThread) {
-  const FatalErrorsLeak leak;
   const std::string usual = compile();
   std::thread([&] {
+    const FatalErrorsLeak leak;
     tooLarge = 30000;
     const std::string result = compile();
     tooLarge = ~size_t(0);
