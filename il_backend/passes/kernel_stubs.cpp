@@ -79,8 +79,8 @@ bool ZORILCreateKernelStub::runOnModule(Module& module) {
       kernels.push_back(&function);
   for (Function* kernel : kernels) createStub(*kernel);
 
-  // Functions and variables are told apart by their names. Functions without get the numbers that they will have in the
-  // text.
+  // Functions and variables are told apart by their names. A function without one gets the number that it will have in
+  // the text.
   unsigned number = 1024;
   for (Function& function : module) {
     if (!function.hasName()) function.setName("unknown_" + Twine(number));

@@ -16,7 +16,7 @@ import random_programs  # noqa: E402
 from random_programs import generators  # noqa: E402
 
 HOSTS = {"x86": "spir", "x86-64": "spir64"}
-LEVELS = ["-O0", "-O1", "-O2", "-O3", "-Oz", "-O2 -fno-inline", "-O2 -Xclang -disable-llvm-passes"]
+LEVELS = ["-O0", "-O1 -g", "-O2", "-O3", "-Oz", "-O2 -fno-inline", "-O2 -Xclang -disable-llvm-passes"]
 OF_FUNCTIONS = """sroa early-cse gvn newgvn gvn-hoist gvn-sink jump-threading correlated-propagation simplifycfg instcombine
 reassociate nary-reassociate sccp adce bdce dse memcpyopt mergeicmps mldst-motion mem2reg reg2mem lowerswitch scalarizer
 consthoist constraint-elimination separate-const-offset-from-gep slsr slp-vectorizer loop-vectorize vector-combine
@@ -42,7 +42,7 @@ def differences(run, host, seed):
         scratch = pathlib.Path(directory)
         source, module, plain = scratch / "program.cl", scratch / "program.ll", scratch / "plain.ll"
         source.write_text(random_programs.Program(seed, divides_floats=False).text())
-        expected = random_programs.clangs_result(source, inputs, scratch)
+        expected = random_programs.clangs_result(source, inputs)
         subprocess.run(["clang-14", *random_programs.OPENCL, "-w", *choices.choice(LEVELS).split(), "-ffp-contract=off",
                         "-target", target, "-S", "-emit-llvm", "-o", module, source], check=True)
         # For a processor, vectors are worth their while.
@@ -50,7 +50,7 @@ def differences(run, host, seed):
                                             module])
         module.write_text(re.sub(r"(?m)^target triple.*", f'target triple = "{target}"', done.stdout))
         plain.write_text(re.sub(r"(?m)^target .*|\b(spir_func|spir_kernel|dso_local) ", "", done.stdout))
-        if done.returncode or random_programs.clangs_result(plain, inputs, scratch, ["-x", "ir"]) != expected:
+        if done.returncode or random_programs.clangs_result(plain, inputs, ["-x", "ir"]) != expected:
             return []                                        # LLVM's own fault
 
         def message(options):

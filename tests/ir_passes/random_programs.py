@@ -31,7 +31,7 @@ def differences(run, opt, seed):
         scratch = pathlib.Path(directory)
         source, module = scratch / "program.cl", scratch / "program.ll"
         source.write_text(random_programs.Program(seed).text())
-        expected = random_programs.clangs_result(source, inputs, scratch)
+        expected = random_programs.clangs_result(source, inputs)
         subprocess.run(["clang-14", *random_programs.OPENCL, "-w", "-O2", "-Xclang", "-disable-llvm-passes", "-ffp-contract=off",
                         "--target=x86_64-linux-gnu", "-S", "-emit-llvm", "-o", module, source], check=True)
         module.write_text(without_target(module.read_text()))

@@ -8,7 +8,6 @@
 A program has variables of all kinds; statements change them, and at the end the kernel writes out every one. Signed
 numbers are added, multiplied and shifted as unsigned ones, divisors are never 0, indices stay inside.
 """
-import ctypes
 import pathlib
 import random
 import subprocess
@@ -318,15 +317,17 @@ class Program(generators.Choices):
 
 
 OPENCL = ["-x", "cl", "-cl-std=CL1.2", "-Xclang", "-finclude-default-header"]     # to clang
+CALL = f"""import ctypes, sys
+outputs, inputs = (ctypes.c_uint64 * {OUTPUTS})(), [int(word) for word in sys.argv[2:]]
+ctypes.CDLL(sys.argv[1]).k(outputs, (ctypes.c_int * len(inputs))(*inputs))
+print("u64[]:" + ",".join(map(str, outputs)))"""
 
 
-def clangs_result(source, inputs, scratch, language=OPENCL):
-    library = scratch / "program.so"
+def clangs_result(source, inputs, language=OPENCL):
+    library = source.with_suffix(".so")
     subprocess.run(["clang-14", *language, "-w", "-O1", "-ffp-contract=off", "--target=x86_64-linux-gnu", "-fPIC",
                     "-shared", "-nostdlib", "-o", library, source], check=True)
-    outputs = (ctypes.c_uint64 * OUTPUTS)()
-    ctypes.CDLL(str(library)).k(outputs, (ctypes.c_int * len(inputs))(*inputs))
-    return "u64[]:" + ",".join(map(str, outputs))
+    return run_limited([sys.executable, "-c", CALL, library, *map(str, inputs)]).stdout.strip()
 
 
 def differences(run, seed, on_gpu=False):
@@ -340,7 +341,7 @@ def differences(run, seed, on_gpu=False):
     with tempfile.TemporaryDirectory() as directory:
         source = pathlib.Path(directory) / "program.cl"
         source.write_text(Program(seed, divides_floats=not on_gpu).text())
-        expected = clangs_result(source, inputs, pathlib.Path(directory))
+        expected = clangs_result(source, inputs)
         for options in runs:
             done = run_limited(run.split() + options + [source, f"u64[{OUTPUTS}]:0", "i32[]:" + ",".join(map(str, inputs))])
             if done.stdout.split("\n")[0] != expected:
