@@ -317,6 +317,7 @@ ZORILTargetLowering::ZORILTargetLowering(const TargetMachine& machine, const ZOR
 }
 
 EVT ZORILTargetLowering::getSetCCResultType(const DataLayout&, LLVMContext& context, EVT type) const {
+  if (type.isVector() && type.getScalarType() == MVT::i1) return type;  // LLVM would widen it again and again
   return type.isVector() ? EVT::getVectorVT(context, MVT::i32, type.getVectorElementCount()) : EVT(MVT::i32);
 }
 bool ZORILTargetLowering::isTruncateFree(EVT from, EVT to) const {

@@ -45,3 +45,13 @@ define <4 x i16> @spread(<4 x i16> %x) {
   %r = shufflevector <4 x i16> %x, <4 x i16> undef, <4 x i32> <i32 0, i32 undef, i32 1, i32 undef>
   ret <4 x i16> %r
 }
+
+; Flags that are compared with flags.
+; CHECK-LABEL: _outline ; opposite
+; CHECK: mend ; opposite
+define <2 x i32> @opposite(<2 x i32> %x) {
+  %flags = trunc <2 x i32> %x to <2 x i1>
+  %are.clear = icmp eq <2 x i1> %flags, zeroinitializer
+  %result = zext <2 x i1> %are.clear to <2 x i32>
+  ret <2 x i32> %result
+}
