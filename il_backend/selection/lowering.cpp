@@ -175,6 +175,39 @@ SDValue lowerElement(SDValue op, SelectionDAG& dag) {
   return result;
 }
 
+// Of 64-bit integers, lane by lane. Where LLVM finds out later that one is always true, it takes 1 for that, not -1: so
+// it's found out here.
+SDValue lowerLongComparison(SDValue op, SelectionDAG& dag) {
+  const SDLoc at(op);
+  const ISD::CondCode code = cast<CondCodeSDNode>(op.getOperand(2))->get();
+  const auto known = [&](SDValue a, SDValue b) -> Optional<bool> {
+    const KnownBits x = dag.computeKnownBits(a), y = dag.computeKnownBits(b);
+    switch (code) {
+      case ISD::SETEQ: return KnownBits::eq(x, y);
+      case ISD::SETNE: return KnownBits::ne(x, y);
+      case ISD::SETULT: return KnownBits::ult(x, y);
+      case ISD::SETULE: return KnownBits::ule(x, y);
+      case ISD::SETUGT: return KnownBits::ugt(x, y);
+      case ISD::SETUGE: return KnownBits::uge(x, y);
+      case ISD::SETLT: return KnownBits::slt(x, y);
+      case ISD::SETLE: return KnownBits::sle(x, y);
+      case ISD::SETGT: return KnownBits::sgt(x, y);
+      case ISD::SETGE: return KnownBits::sge(x, y);
+      default: return None;
+    }
+  };
+  SmallVector<SDValue, 2> lanes;
+  for (unsigned i = 0; i < op.getValueType().getVectorNumElements(); ++i) {
+    const auto lane = [&](SDValue vector) {
+      return dag.getNode(ISD::EXTRACT_VECTOR_ELT, at, MVT::i64, vector, dag.getConstant(i, at, MVT::i32));
+    };
+    const SDValue a = lane(op.getOperand(0)), b = lane(op.getOperand(1));
+    const Optional<bool> result = known(a, b);
+    lanes.push_back(result ? dag.getConstant(-int64_t(*result), at, MVT::i32) : dag.getSetCC(at, MVT::i32, a, b, code));
+  }
+  return dag.getBuildVector(op.getValueType(), at, lanes);
+}
+
 SDValue lowerSubvectorInsertion(SDValue op, SelectionDAG& dag) {
   const SDLoc at(op);
   SDValue result = op.getOperand(0);
@@ -362,7 +395,9 @@ SDValue ZORILTargetLowering::LowerOperation(SDValue op, SelectionDAG& dag) const
     case ISD::UDIV:
     case ISD::SREM:
     case ISD::UREM: return lowerShortDivision(op, dag);
-    case ISD::SETCC: return dag.UnrollVectorOp(op.getNode());
+    case ISD::SETCC:
+      return op.getOperand(0).getValueType() == MVT::v2i64 ? lowerLongComparison(op, dag)
+                                                           : dag.UnrollVectorOp(op.getNode());
     case ISD::MULHU:
     case ISD::MULHS: return lowerHighProduct(op, dag);
     case ISD::CTLZ:
