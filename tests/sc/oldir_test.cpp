@@ -37,9 +37,10 @@ TEST(OldIrTables, Opcodes) {
     EXPECT_LE(info->isWaveReduce() + info->isWaveScan() + info->isTexture() + info->isUavStore() + info->isLds(), 1)
         << info->name();
     for (size_t k = 0; k < std::size(kImplied); ++k) {
-      if (!(info->*kImplied[k].is)()) continue;
+      const auto [is, isAlso] = kImplied[k];
+      if (!(info->*is)()) continue;
       ++counts[k];
-      EXPECT_TRUE((info->*kImplied[k].isAlso)()) << info->name() << k;
+      EXPECT_TRUE((info->*isAlso)()) << info->name() << k;
     }
   }
   for (uint32_t count : counts) EXPECT_LT(0u, count);

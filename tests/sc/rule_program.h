@@ -136,9 +136,10 @@ class RuleProgram {
 
   // Which of two NaNs comes out depends on the order of sources, which constants change. So they are none.
   uint64_t NaNBits(uint64_t value) const {
+    if (!element_) return 0;
     const uint32_t fraction = element_ == 2 ? 10 : element_ == 4 ? 23 : 52;
     const uint64_t infinity = (uint64_t(1) << (8 * element_ - 1)) - (uint64_t(1) << fraction);
-    return element_ && (value & infinity) == infinity ? (uint64_t(1) << fraction) - 1 : 0;
+    return (value & infinity) == infinity ? (uint64_t(1) << fraction) - 1 : 0;
   }
 
   static uint32_t Bits(float f) {
