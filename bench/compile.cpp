@@ -201,6 +201,15 @@ const struct {
        return text + repeat(13, "kernel void k$(global int* x, int a) { x[a] = f" + std::to_string(n - 1) + "(x, " +
                                     repeat(46, "a", ", ") + ") + $; }\n");
      }},
+    {"functions not inlined", 200,
+     [](int n) {
+       std::string text = "#define F(f, g, n) __attribute__((noinline)) int f(int a, global int* x) "
+                          "{ while (a > x[n]) a = g(a / 3, x); return g(a, x) + n; }\n"
+                          "__attribute__((noinline)) int f0(int a, global int* x) { return a; }\n";
+       for (int i = 1; i <= n; ++i)
+         text += "F(f" + std::to_string(i) + ", f" + std::to_string(i / 2) + ", " + std::to_string(i) + ")\n";
+       return text + kernel(repeat(n, "a += f$(a, x);\n") + "x[0] = a;\n");
+     }},
     {"layers of functions", 100,
      [](int n) {
        return "struct S { int v[3]; };\n" +

@@ -12,18 +12,19 @@ bool IsLoweredPhi(const SCInst* inst) { return inst->IsPhi() && inst->compiler()
 
 }  // namespace
 
-SCRegisterLiveness::SCRegisterLiveness(const FuncRegion* function, bool scalar)
-    : compiler_(function->entry->compiler()), function_(function), scalar_(scalar),
-      orderWithExtra_(compiler_->passArena()), numbers_(compiler_->passArena()), sets_(compiler_->passArena()) {}
+SCRegisterLiveness::SCRegisterLiveness(Compiler* compiler, bool scalar)
+    : compiler_(compiler), scalar_(scalar), orderWithExtra_(compiler->passArena()), numbers_(compiler->passArena()),
+      sets_(compiler->passArena()) {}
 
-void SCRegisterLiveness::Compute() {
+void SCRegisterLiveness::Compute(const FuncRegion* function) {
   trackAll = false;
+  ++turn_;
+  for (const SCBlock* block : orderWithExtra_) sets_[block->id] = {};
   orderWithExtra_.Clear();
-  compiler_->cfg->CollectPostOrder(true, function_->entry, function_->exit, orderWithExtra_);
+  compiler_->cfg->CollectPostOrder(true, function->entry, function->exit, orderWithExtra_);
   NumberRegisters();
   universe_ = (sizeToAll ? numberedDwords_ : highestPhysical_ + 1 + crossingDwords_) + 1;
   FindTouched();
-  sets_.Clear();
   sets_.Resize(compiler_->cfg->blockCount);
   for (const SCBlock* block : orderWithExtra_) FindOwnSets(block);
   Solve();
@@ -47,7 +48,6 @@ bool SCRegisterLiveness::IsTracked(const SCOperand* operand) const {
 
 void SCRegisterLiveness::NumberRegisters() {
   highestPhysical_ = crossingDwords_ = 0;
-  numbers_.Clear();
   numbers_.Resize(compiler_->nextInstId);
   auto see = [this](const SCOperand* operand) {
     if (IsTracked(operand) && IsPhysical(operand))
@@ -59,21 +59,20 @@ void SCRegisterLiveness::NumberRegisters() {
       for (const SCSource& source : inst->srcs()) {
         see(source.opnd);
         if (!IsTracked(source.opnd) || !source.opnd->def) continue;
-        if (source.opnd->def->block != block || inst->IsPhi()) numbers_[source.opnd->def->id].crossesBlocks = true;
+        if (source.opnd->def->block != block || inst->IsPhi()) NumbersOf(source.opnd->def).crossesBlocks = true;
       }
     }
-  numberedDwords_ = highestPhysical_ + 1;
-  for (bool crossing : {true, false}) {
-    for (const SCBlock* block : orderWithExtra_)
-      for (const SCInst* inst : block->insts) {
-        Numbered& own = numbers_[inst->id];
-        if (own.crossesBlocks != crossing) continue;
-        own.first = numberedDwords_;
-        for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
-          if (IsTracked(inst->GetDst(i)) && !IsPhysical(inst->GetDst(i))) numberedDwords_ += Dwords(inst->GetDst(i));
-      }
-    if (crossing) crossingDwords_ = numberedDwords_ - highestPhysical_ - 1;
-  }
+  uint32_t crossing = highestPhysical_ + 1, others = 0;
+  for (const SCBlock* block : orderWithExtra_)
+    for (const SCInst* inst : block->insts) {
+      Numbered& own = NumbersOf(inst);
+      uint32_t& next = own.crossesBlocks ? crossing : others;
+      own.first = next;
+      for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
+        if (IsTracked(inst->GetDst(i)) && !IsPhysical(inst->GetDst(i))) next += Dwords(inst->GetDst(i));
+    }
+  crossingDwords_ = crossing - highestPhysical_ - 1;
+  numberedDwords_ = crossing + others;
 }
 
 SCLiveRange SCRegisterLiveness::RangeOf(const SCOperand* operand) const {
@@ -82,8 +81,8 @@ SCLiveRange SCRegisterLiveness::RangeOf(const SCOperand* operand) const {
   const SCInst* definition = operand->def;
   if (!definition || definition->id >= numbers_.size()) return {};
   const Numbered& own = numbers_[definition->id];
-  if (!own.crossesBlocks && !trackAll) return {};
-  uint32_t first = own.first;
+  if (own.turn != turn_ || !(own.crossesBlocks || trackAll)) return {};
+  uint32_t first = own.crossesBlocks ? own.first : highestPhysical_ + 1 + crossingDwords_ + own.first;
   for (uint32_t i = 0; definition->GetDst(i) != operand; ++i)
     if (IsTracked(definition->GetDst(i)) && !IsPhysical(definition->GetDst(i))) first += Dwords(definition->GetDst(i));
   return {true, first, Dwords(operand)};
@@ -174,26 +173,24 @@ void SCRegisterLiveness::Solve() {
         if (range.valid) sets_[block->id].out->InsertRange(range.first, range.count);
       }
   // Only what has grown since is looked at again.
-  Vector<uint8_t> grew(arena);   // by block: `in`, when it was last looked at
-  grew.Resize(sets_.size());
   for (bool first = true, again = true; again; first = false) {
     again = false;
     for (const SCBlock* block : orderWithExtra_) {
       BlockLiveSets& own = sets_[block->id];
       bool hasNews = first;
       for (const SCBlock* to : block->succs) {
-        if (!sets_[to->id].in || !(first || grew[to->id])) continue;
+        if (!sets_[to->id].in || !(first || sets_[to->id].grew)) continue;
         own.out->UnionWithScratch(*sets_[to->id].in, &scratch);
         hasNews = true;
       }
       for (const SCBlock* to : block->extraSuccs) {
-        if (!sets_[to->id].in || !(first || grew[to->id]) || !(scalar_ || touchedWhileOff_)) continue;
+        if (!sets_[to->id].in || !(first || sets_[to->id].grew) || !(scalar_ || touchedWhileOff_)) continue;
         if (scalar_) own.out->UnionWithScratch(*sets_[to->id].in, &scratch);
         else sets_[to->id].in->AddIntersection(*own.out, *touchedWhileOff_, &scratch);
         hasNews = true;
       }
-      grew[block->id] = hasNews && own.out->Transfer(*own.in, *own.def, bits, &scratch);
-      again |= grew[block->id];
+      own.grew = hasNews && own.out->Transfer(*own.in, *own.def, bits, &scratch);
+      again |= own.grew;
     }
   }
 }

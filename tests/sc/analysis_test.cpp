@@ -150,10 +150,11 @@ SCInst* BehindMaskChanges(SCBlock* block) {
 
 void SpoilDeadRegisters(Compiler* compiler) {
   using namespace sc;
+  SCRegisterLiveness files[] = {{compiler, false}, {compiler, true}};
   for (FuncRegion* function : compiler->cfg->functions)
     for (const bool scalar : {false, true}) {
-      SCRegisterLiveness live(function, scalar);
-      live.Compute();
+      SCRegisterLiveness& live = files[scalar];
+      live.Compute(function);
       for (SCBlock* block : live.blocks()) {
         if (!scalar && block->preds.empty()) continue;   // a jump between others' turns: no lane has come there
         for (uint32_t reg = 0; reg <= live.highestPhysical() && !block->IsFuncEntry(); ++reg) {

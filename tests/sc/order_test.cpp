@@ -31,9 +31,9 @@ void ScheduleAsOneWants(sc::Compiler* c) {
   sc::SCScheduler scheduler(c);
   c->cfg->NumberDensely();
   sc::SCBlockDAGInfo dag(&scheduler);
+  sc::SCRegisterLiveness scalar(c, true), vector(c, false);
   for (sc::FuncRegion* function : c->cfg->functions) {
-    sc::SCRegisterLiveness scalar(function, true), vector(function, false);
-    scalar.Compute(), vector.Compute();
+    scalar.Compute(function), vector.Compute(function);
     scalar.trackAll = vector.trackAll = true;
     sc::SCRegisterPressure pressure(c, scalar, vector);
     sc::SCScheduleTrial trial(&dag, &pressure);

@@ -80,9 +80,9 @@ class SCRegPacking {
       for (const SCInst* inst : block->insts) halves += inst->IsVectorAlu() && inst->row().dstSize == 2;
     if (halves < kFew) return;
     isCrowded_.Resize(compiler_->cfg->blockCount);
+    SCRegisterLiveness live(compiler_, false);
     for (const FuncRegion* function : compiler_->cfg->functions) {
-      SCRegisterLiveness live(function, false);
-      live.Compute();
+      live.Compute(function);
       live.trackAll = true;
       for (const SCBlock* block : live.blocks()) {
         const int32_t waves = target_->WavesForVgprs(live.MostAlive(block));

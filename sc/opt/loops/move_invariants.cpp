@@ -59,9 +59,9 @@ class SCLoopInvariant {
     Rooms& room = room_[scalar];
     room.Resize(cfg_->blockCount);
     const uint32_t budget = scalar ? target->GetSgprBudget() : target->GetVgprBudget();
+    SCRegisterLiveness live(compiler_, scalar);
     for (const FuncRegion* function : cfg_->functions) {
-      SCRegisterLiveness live(function, scalar);
-      live.Compute();
+      live.Compute(function);
       live.trackAll = true;
       for (const SCBlock* block : live.blocks()) {
         const WhileLoop* nest = OutermostLoop(block->region);

@@ -63,11 +63,11 @@ class BlockOrders {
 
  private:
   void Visit(void (BlockOrders::*block)(SCBlock*, SCScheduleTrial*)) {
+    SCRegisterLiveness scalar(compiler_, true), vector(compiler_, false);
     for (FuncRegion* function : compiler_->cfg->functions) {
       isMain_ = function->isMain;
-      SCRegisterLiveness scalar(function, true), vector(function, false);
-      scalar.Compute();
-      vector.Compute();
+      scalar.Compute(function);
+      vector.Compute(function);
       scalar.trackAll = vector.trackAll = true;
       scheduler_.sgprFloor = std::max(scheduler_.sgprFloor, scalar.highestPhysical() + 1);
       scheduler_.vgprFloor = std::max(scheduler_.vgprFloor, vector.highestPhysical() + 1);

@@ -24,11 +24,11 @@ class PressureRemat {
 
   void Run() {
     const uint32_t budget = compiler_->targetInfo->GetVgprBudget(), limit = budget > 4 ? budget - 4 : 0;
+    SCRegisterLiveness live(compiler_, false);
+    live_ = &live;
     for (const FuncRegion* function : compiler_->cfg->functions) {
-      SCRegisterLiveness live(function, false);
-      live.Compute();
+      live.Compute(function);
       live.trackAll = true;
-      live_ = &live;
       definitions_.Clear();
       definitions_.Resize(live.numberedDwords() + 1);
       for (SCBlock* block : live.blocks())
