@@ -43,6 +43,7 @@ SCRegisterAllocator::SCRegisterAllocator(Compiler* compiler)
       lanePairs_(compiler->passArena()),
       branchPairs_(compiler->passArena()),
       blocks_(compiler->passArena()),
+      calls_(compiler->passArena()),
       functions_(compiler->passArena()),
       firstSpillDword_(compiler->cfg->GetScratchDwords()),
       spillLanes_(compiler->passArena()),

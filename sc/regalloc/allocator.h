@@ -41,10 +41,17 @@ class SCRegisterAllocator {
 
   struct Function {
     explicit Function(FuncRegion* function, Arena* arena)
-        : region(function), blocks(arena), order(arena), copies(arena), joins(arena), callees(arena) {}
+        : region(function),
+          blocks(arena),
+          order(arena),
+          calls(arena),
+          copies(arena),
+          joins(arena),
+          callees(arena) {}
     FuncRegion* region;
     Vector<SCBlock*> blocks;
     Vector<SCBlock*> order;      // those that run, in post order: definitions stand behind their uses
+    Vector<SCInst*> calls;       // that it makes
     Vector<SCInst*> copies;      // merges and calls
     Vector<SCBlock*> joins;      // blocks with phis
     Vector<Function*> callees;
@@ -94,8 +101,10 @@ class SCRegisterAllocator {
   };
   struct Ways {  // out of a block: its edges
     uint32_t first, extra, end;
+    uint32_t place;  // of the block in its function: those that run come first, in the order of the walk
     SCBlock* block;
   };
+  static constexpr uint32_t kNoPlace = ~0u;
 
   // A value's time in its register. Places in the program are counted in halves: instruction i reads at 2 * i and
   // writes at 2 * i + 1. Blocks lie in the order of the walk.
@@ -209,6 +218,8 @@ class SCRegisterAllocator {
   // ---- Calls (calls.cpp)
   void FindFunctions();
   void FindOrder(Function* function);
+  // For tables of a function's own blocks: with many functions, tables of all blocks would take too long for each.
+  uint32_t PlaceOf(const SCBlock* block) const { return ways_[block->id].place; }
   void ShareValues();
   void Share(SCOperand* value);
   void Enter(Function* function, Class& c);
@@ -311,6 +322,7 @@ class SCRegisterAllocator {
   Vector<SCOperand*> branchPairs_;
   uint32_t instructions_ = 0;     // before anything is spilled
   Vector<SCBlock*> blocks_;       // of the program
+  Vector<SCInst*> calls_;         // likewise
   Vector<Function*> functions_;   // called ones first
   Function* function_ = nullptr;  // that has its turn
   bool inMain_ = true;

@@ -45,12 +45,13 @@ void SCRegisterAllocator::Fail() {
 void SCRegisterAllocator::FindFunctions() {
   Arena* arena = compiler_->passArena();
   // So that what belongs behind a call can stand there.
-  for (SCBlock* block : cfg_->blocks)
-    if (SCInst* last = block->GetLastInst(); last && last->opcode == CALL) block->Append(Build(compiler_, KEEP_ALIVE));
+  for (const SCInst* call : calls_)
+    if (!call->GetNextInst()) call->block->Append(Build(compiler_, KEEP_ALIVE));
   if (cfg_->functions.IsEmpty() || cfg_->functions.HasExactlyOne()) {
     Function* all = new (arena) Function(cfg_->functions.First(), arena);
     all->blocks = blocks_;
-    if (all->region) FindOrder(all);
+    all->calls = calls_;
+    FindOrder(all);
     functions_.PushBack(all);
     return;
   }
@@ -58,13 +59,13 @@ void SCRegisterAllocator::FindFunctions() {
   at.Resize(cfg_->blockCount);
   for (FuncRegion* region : cfg_->functions)
     all.PushBack(at[region->entry->id] = new (arena) Function(region, arena));
-  for (SCBlock* block : cfg_->blocks) {
-    Function* function = at[block->GetFuncRegion()->entry->id];
-    function->blocks.PushBack(block);
-    for (SCInst* inst : block->insts)
-      if (inst->opcode == CALL && !CallsClient(inst))
-        if (Function* callee = at[inst->GetSrc(0)->block->id]; function->callees.IndexOf(callee) < 0)
-          function->callees.PushBack(callee);
+  for (SCBlock* block : cfg_->blocks) at[block->GetFuncRegion()->entry->id]->blocks.PushBack(block);
+  for (SCInst* call : calls_) {
+    Function* function = at[call->block->GetFuncRegion()->entry->id];
+    function->calls.PushBack(call);
+    if (CallsClient(call)) continue;
+    if (Function* callee = at[call->GetSrc(0)->block->id]; function->callees.IndexOf(callee) < 0)
+      function->callees.PushBack(callee);
   }
 
   for (Function* function : all) FindOrder(function);
@@ -96,19 +97,22 @@ void SCRegisterAllocator::FindOrder(Function* function) {
     uint32_t block, next;  // edge
   };
   Vector<Step> path(compiler_->passArena());
-  Vector<uint8_t> seen(compiler_->passArena());
-  seen.Resize(cfg_->blockCount);
   auto enter = [&](uint32_t block) {
-    if (seen[block]) return;
-    seen[block] = 1;
+    if (ways_[block].place != kNoPlace) return;
+    ways_[block].place = 0;
     path.PushBack({block, ways_[block].first});
   };
-  for (enter(function->region->entry->id); !path.empty();) {
+  if (function->region) enter(function->region->entry->id);
+  while (!path.empty()) {
     Step& step = path.back();
     const Ways& ways = ways_[step.block];
     if (step.next < ways.end && ways.block != function->region->exit) enter(edges_[step.next++].to);
     else function->order.PushBack(ways.block), path.PopBack();
   }
+  uint32_t place = 0;
+  for (uint32_t i = function->order.size(); i-- > 0;) ways_[function->order[i]->id].place = place++;
+  for (const SCBlock* block : function->blocks)
+    if (PlaceOf(block) == kNoPlace) ways_[block->id].place = place++;
 }
 
 // ---- Values of the whole program
@@ -120,12 +124,11 @@ void SCRegisterAllocator::ShareValues() {
     for (const SCBlock* block : function->blocks) ownerOf[block->id] = function;
 
   // A client's program overwrites its registers behind the allocator's back, so nothing can stay in them.
-  for (const SCBlock* block : cfg_->blocks)
-    for (const SCInst* inst : block->insts)
-      if (inst->opcode == CALL && CallsClient(inst)) {
-        scalar_.usedByAll->OrWith(*FrameOf(inst)->used.scalar);
-        vector_.usedByAll->OrWith(*FrameOf(inst)->used.vector);
-      }
+  for (const SCInst* call : calls_)
+    if (CallsClient(call)) {
+      scalar_.usedByAll->OrWith(*FrameOf(call)->used.scalar);
+      vector_.usedByAll->OrWith(*FrameOf(call)->used.vector);
+    }
   // Wherever values are spilled, these are read.
   for (const SCInst* setUp : {cfg_->known.scratchResource, cfg_->known.scratchOffset})
     if (setUp) Share(setUp->GetDst());
@@ -194,17 +197,15 @@ void SCRegisterAllocator::Enter(Function* function, Class& c) {
     c.overwritten->OrWith(*callee->overwrites[c.vector]);
     spillPlaces_[c.vector] = std::max(spillPlaces_[c.vector], callee->spillEnd[c.vector]);
   }
-  for (SCBlock* block : function_->blocks)
-    for (SCInst* inst : block->insts) {
-      if (inst->opcode != CALL) continue;
-      if (CallsClient(inst)) {
-        const BitVector* used = c.vector ? FrameOf(inst)->used.vector : FrameOf(inst)->used.scalar;
-        c.overwritten->OrWith(*used);
-        c.usedByAll->OrWith(*used);
-      }
-      if (c.vector) PassInMemory(inst);
-      else inst->SetDstRegSized(0, kind::Sgpr, FrameOf(inst)->returnAddress->firstRegister, 8);
+  for (SCInst* call : function->calls) {
+    if (CallsClient(call)) {
+      const BitVector* used = c.vector ? FrameOf(call)->used.vector : FrameOf(call)->used.scalar;
+      c.overwritten->OrWith(*used);
+      c.usedByAll->OrWith(*used);
     }
+    if (c.vector) PassInMemory(call);
+    else call->SetDstRegSized(0, kind::Sgpr, FrameOf(call)->returnAddress->firstRegister, 8);
+  }
 }
 
 void SCRegisterAllocator::Leave(Function* function, Class& c) {
@@ -272,10 +273,11 @@ void SCRegisterAllocator::FindCrossings(Class& c) {
   };
   auto cross = [&](uint32_t reg) { c.values[c.values[reg].value->reg].crossesCall = true; };
   auto leave = [&](const SCBlock* to) { alive.InsertAll(c.aliveAtStart[to->id]); };
-  for (SCBlock* block : function_->blocks) {
-    bool calls = false;
-    for (const SCInst* inst : block->insts) calls |= inst->opcode == CALL;
-    if (!calls) continue;
+  const SCBlock* last = nullptr;
+  for (const SCInst* call : function_->calls) {
+    const SCBlock* block = call->block;
+    if (block == last) continue;
+    last = block;
     for (const SCBlock* to : block->succs) {
       leave(to);
       for (const SCInst* phi : to->insts) {
@@ -285,7 +287,7 @@ void SCRegisterAllocator::FindCrossings(Class& c) {
     }
     if (!c.vector)
       for (const SCBlock* to : block->extraSuccs) leave(to);
-    for (SCInst* inst = block->GetLastInst(); inst && !inst->IsPhi(); inst = inst->GetPrevInst()) {
+    for (const SCInst* inst = block->GetLastInst(); inst && !inst->IsPhi(); inst = inst->GetPrevInst()) {
       for (uint32_t i = 0; i < inst->GetNumDsts(); ++i)
         for (uint32_t d = 0; ClassOf(inst->GetDst(i)) == &c && d < Dwords(inst->GetDst(i)); ++d)
           alive.Remove(inst->GetDst(i)->reg + d);
@@ -295,12 +297,10 @@ void SCRegisterAllocator::FindCrossings(Class& c) {
     alive.Clear();
   }
   // What is changed in place already stands where the result will.
-  for (SCBlock* block : function_->blocks)
-    for (SCInst* inst : block->insts) {
-      const int32_t shared = GetSharedSrcIndex(inst);
-      if (shared >= 0 && ClassOf(inst->GetDst()) == &c && c.values[inst->GetDst()->reg].crossesCall)
-        cross(inst->GetSrc(shared)->reg);
-    }
+  for (const Instruction& inst : c.instructions)
+    for (uint32_t i = 0; i < inst.sources && inst.results; ++i)
+      if (const Operand& source = c.SourcesOf(inst)[i]; source.place == Operand::Same)
+        if (c.values[c.ResultsOf(inst)->first].crossesCall) cross(source.first);
 }
 
 // ---- Behind

@@ -85,13 +85,9 @@ void SCRegisterAllocator::ReadCode() {
     order_.PushBack(block->id);
     ReadBlock(block);
   }
-  if (order_.size() < function_->blocks.size()) {  // some never run
-    Vector<uint8_t> isRead(workArena());
-    isRead.Resize(cfg_->blockCount);
-    for (uint32_t block : order_) isRead[block] = true;
+  if (order_.size() < function_->blocks.size())  // some never run
     for (SCBlock* block : function_->blocks)
-      if (!isRead[block->id]) ReadBlock(block);
-  }
+      if (PlaceOf(block) >= order_.size()) ReadBlock(block);
   for (const Phi& phi : phis_) ReadSources(phi);
   for (const Input& input : inputs_)
     for (uint32_t d = 0; inMain_ && ClassOf(input.value) && d < Dwords(input.value); ++d) {

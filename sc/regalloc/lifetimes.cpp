@@ -23,10 +23,10 @@ void SCRegisterAllocator::FindLifetimes(Class& c) {
     if (maySpill && setUp && ClassOf(setUp->GetDst()) == &c)
       for (uint32_t d = 0; d < Dwords(setUp->GetDst()); ++d) c.kept.PushBack(setUp->GetDst()->reg + d);
 
-  Vector<RegisterList> reads(arena);  // of others' values; by block id
-  reads.Resize(cfg_->blockCount);
-  for (uint32_t block : order_) {
-    const Block& own = c.blocks[block];
+  Vector<RegisterList> reads(arena);  // of others' values; by the block's place
+  reads.Resize(order_.size());
+  for (uint32_t place = 0; place < order_.size(); ++place) {
+    const Block& own = c.blocks[order_[place]];
     for (uint32_t i = own.code; i < own.end; ++i) {
       const Operand* source = c.SourcesOf(c.instructions[i]);
       for (uint32_t left = c.instructions[i].sources; left > 0; --left, ++source)
@@ -34,28 +34,25 @@ void SCRegisterAllocator::FindLifetimes(Class& c) {
     }
     for (uint32_t reg : c.kept) alive.Insert(reg);
     alive.RemoveRange(own.firstMade, own.endMade);
-    alive.StoreTo(&reads[block], arena);
+    alive.StoreTo(&reads[place], arena);
     alive.Clear();
   }
 
-  c.aliveAtStart.Clear();
   c.aliveAtStart.Resize(cfg_->blockCount);
-  Vector<uint8_t> done(arena);
-  done.Resize(cfg_->blockCount);
+  for (uint32_t block : order_) c.aliveAtStart[block] = {};
   for (bool first = true, again = true; again; first = false) {
     again = false;
-    for (uint32_t i = order_.size(); i-- > 0;) {
-      const uint32_t block = order_[i];
+    for (uint32_t place = order_.size(); place-- > 0;) {
+      const uint32_t block = order_[place];
       auto leave = [&](uint32_t to) {
-        again |= first && !done[to];
+        again |= first && ways_[to].place <= place;
         alive.InsertAll(c.aliveAtStart[to]);
       };
       ForEachWay(c, block, leave, read);
       alive.RemoveRange(c.blocks[block].firstMade, c.blocks[block].endMade);
-      alive.InsertAll(reads[block]);
+      alive.InsertAll(reads[place]);
       if (alive.StoreTo(&c.aliveAtStart[block], arena)) again |= !first;
       alive.Clear();
-      done[block] = 1;
     }
   }
   if (c.overwritten->FindNext(0) >= 0) FindCrossings(c);

@@ -59,6 +59,7 @@ void SCRegisterAllocator::Prepare() {
           }
         }
       CountOperands(inst);
+      if (inst->opcode == CALL) calls_.PushBack(inst);
       callsClient_ |= CallsClient(inst);
       touchesMore |= TouchesMore(inst);
       if (inst->IsPhi() || inst->opcode == MERGE) continue;
@@ -208,6 +209,7 @@ void SCRegisterAllocator::AddBlock(SCBlock* block) {
   ways.extra = edges_.size();
   for (const SCBlock* to : block->extraSuccs) edges_.PushBack({to->id, 0});
   ways.end = edges_.size();
+  ways.place = kNoPlace;
   ways.block = block;
 }
 

@@ -42,9 +42,9 @@ void SCRegisterAllocator::Spiller::FindReads() {
           if (!phi->IsPhi()) break;
           read(phi->src(to->GetPredIndex(block)));
         }
-      blocks_[block->id] = {begin, ++position};
+      blocks_[PlaceOf(block)] = {begin, ++position};
       for (const WhileLoop* loop = InnermostLoop(block->region); loop && !writes; loop = InnermostLoop(loop->parent)) {
-        Loop& l = loops_[loop->entry->id];
+        Loop& l = loops_[PlaceOf(loop->entry)];
         if (!l.end) l = {begin, 0, limit_, limit_};
         l.end = position;
       }
@@ -71,7 +71,7 @@ void SCRegisterAllocator::Spiller::MeasureLoops() {
       forAll = std::min(forAll, std::min(step.room + step.sources, step.roomBehind));
     }
     for (; loop; loop = InnermostLoop(loop->parent)) {
-      Loop& l = loops_[loop->entry->id];
+      Loop& l = loops_[PlaceOf(loop->entry)];
       l.room = std::min(l.room, room);
       l.forAll = std::min(l.forAll, forAll);
     }
@@ -88,13 +88,13 @@ uint32_t SCRegisterAllocator::Spiller::NextInOrder(uint32_t reg) {
 // What a loop doesn't read any more in this round, it may read in the next one.
 uint32_t SCRegisterAllocator::Spiller::NextRead(uint32_t reg) {
   const uint32_t next = NextInOrder(reg);
-  if (next < blocks_[block_->id].end) return next;
+  if (next < blocks_[PlaceOf(block_)].end) return next;
   if (!behind_.Contains(reg)) return kNever;
   uint32_t more = 0;
-  const uint32_t madeAt = blocks_[c_.values[reg].value->def->block->id].begin;
+  const uint32_t madeAt = blocks_[PlaceOf(c_.values[reg].value->def->block)].begin;
   for (const WhileLoop* loop = InnermostLoop(block_->region); loop;
        loop = InnermostLoop(loop->parent), more = kLeavesLoop) {
-    const Loop& l = loops_[loop->entry->id];
+    const Loop& l = loops_[PlaceOf(loop->entry)];
     if (next < l.end) break;
     if (madeAt >= l.begin && madeAt < l.end) continue;
     const Reads& reads = readsOf_[reg];
@@ -159,7 +159,7 @@ void SCRegisterAllocator::Spiller::MakeRoomForCopies(int32_t room, bool usedOnes
 // there, only what stays for the whole loop counts.
 void SCRegisterAllocator::Spiller::Enter(const SCBlock* block) {
   const SCBlock* before = std::exchange(block_, block);
-  position_ = blocks_[block->id].begin - 1;
+  position_ = blocks_[PlaceOf(block)].begin - 1;
 
   const WhileLoop* loop = InnermostLoop(block->region);
   bool knowsAll = true, changesLoop = false;
@@ -168,12 +168,12 @@ void SCRegisterAllocator::Spiller::Enter(const SCBlock* block) {
   copies_ = nullptr;
   uint32_t ways = 0;
   auto come = [&](const SCBlock* from) {
-    CopyList* copies = copiesBehind_[from->id];
+    CopyList* copies = copiesBehind_[PlaceOf(from)];
     if (!copies) {
       knowsAll = false;
       return;
     }
-    const bool isLast = !--waysOut_[from->id];  // nobody asks for its copies again
+    const bool isLast = !--waysOut_[PlaceOf(from)];  // nobody asks for its copies again
     changesLoop |= InnermostLoop(from->region) != loop;
     loses |= from != before || !isLast || changesLoop;
     if (!ways++) {
@@ -441,8 +441,8 @@ void SCRegisterAllocator::Spiller::Rewrite(SCBlock* block) {
   for (SCBlock* to : block->succs) LeaveTo(to, block);
   for (uint32_t i = copies_->size(); lacksLanes_ && i-- > 0;)
     if (const Copy& copy = (*copies_)[i]; copy.lacksLanes && !IsValue(copy.value)) Forget(copy.reg);
-  copiesBehind_[block->id] = copies_;
-  waysOut_[block->id] = block->succs.size() + (c_.vector ? 0 : block->extraSuccs.size());
+  copiesBehind_[PlaceOf(block)] = copies_;
+  waysOut_[PlaceOf(block)] = block->succs.size() + (c_.vector ? 0 : block->extraSuccs.size());
 }
 
 // What the loop behind the block reads, first reads first; then what is read behind it, if it is in registers now.
@@ -450,7 +450,7 @@ void SCRegisterAllocator::Spiller::LoadForLoop(SCBlock* block) {
   SCBlock* header = block->succs.size() == 1 && !lacksLanes_ ? block->succs[0] : nullptr;
   if (!header || !header->IsLoopHeader() || block->IsInRegion(header->region)) return;
   if (header->preds.size() != 2 || (!c_.vector && !header->extraPreds.empty())) return;
-  const Loop& loop = loops_[header->id];
+  const Loop& loop = loops_[PlaceOf(header)];
   ahead_.Clear();
   int32_t inLoop = 0;
   c_.aliveAtStart[header->id].ForEach([&](uint32_t reg) {
@@ -585,7 +585,7 @@ void SCRegisterAllocator::Spiller::ChoosePlaces() {
     if (const Reads& reads = readsOf_[reg]; reads.first < reads.end) lives_[reg].end = 2 * readsAt_[reads.end - 1];
   alive_.Clear();
   for (const SCBlock* block : allocator_->function_->order) {  // the last one first
-    const uint32_t end = 2 * blocks_[block->id].end - 1;
+    const uint32_t end = 2 * blocks_[PlaceOf(block)].end - 1;
     auto leave = [&](const SCBlock* to) {
       alive_.InsertNew(c_.aliveAtStart[to->id],
                        [&](uint32_t reg) { lives_[reg].end = std::max(lives_[reg].end, end); });
@@ -598,8 +598,8 @@ void SCRegisterAllocator::Spiller::ChoosePlaces() {
       if (!IsSpilled(phi->GetDst())) continue;
       Span span = {kNever, 0};
       for (const SCBlock* from : block->preds) {
-        span.begin = std::min(span.begin, 2 * blocks_[from->id].end - 3);
-        span.end = std::max(span.end, 2 * blocks_[from->id].end - 1);
+        span.begin = std::min(span.begin, 2 * blocks_[PlaceOf(from)].end - 3);
+        span.end = std::max(span.end, 2 * blocks_[PlaceOf(from)].end - 1);
       }
       for (uint32_t reg = phi->GetDst()->reg, end = reg + Dwords(phi->GetDst()); reg < end; ++reg)
         lives_[reg] = {span.begin, std::max(lives_[reg].end, span.end)};

@@ -53,10 +53,11 @@ SCRegisterAllocator::Spiller::Spiller(SCRegisterAllocator* allocator, Class* c, 
   awaited_.Resize(count);
   lives_.Resize(count);
   places_.Resize(count);
-  blocks_.Resize(cfg_->blockCount);
-  loops_.Resize(cfg_->blockCount);
-  copiesBehind_.Resize(cfg_->blockCount);
-  waysOut_.Resize(cfg_->blockCount);
+  const uint32_t blocks = allocator_->function_->blocks.size();
+  blocks_.Resize(blocks);
+  loops_.Resize(blocks);
+  copiesBehind_.Resize(blocks);
+  waysOut_.Resize(blocks);
 }
 
 void SCRegisterAllocator::Spiller::Run() {
@@ -72,7 +73,7 @@ void SCRegisterAllocator::Spiller::Run() {
   const Vector<SCBlock*>& order = allocator_->function_->order;
   for (uint32_t i = order.size(); i-- > 0;) Rewrite(order[i]);
   for (SCBlock* block : allocator_->function_->blocks)
-    if (!copiesBehind_[block->id]) Rewrite(block);  // it never runs
+    if (!copiesBehind_[PlaceOf(block)]) Rewrite(block);  // it never runs
   DropLoads();
   StoreSpilledValues();
   ChoosePlaces();

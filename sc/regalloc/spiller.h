@@ -43,6 +43,7 @@ class SCRegisterAllocator::Spiller {
   };
 
   Arena* arena() const { return allocator_->workArena(); }
+  uint32_t PlaceOf(const SCBlock* block) const { return allocator_->PlaceOf(block); }
   Value& ValueOf(const SCOperand* operand) { return values_[operand->reg]; }
   // What was made here has no number yet.
   bool IsValue(const SCOperand* operand) const {
@@ -169,8 +170,8 @@ class SCRegisterAllocator::Spiller {
   struct Span {
     uint32_t begin, end;
   };
-  Vector<Span> blocks_;       // by id
-  Vector<Loop> loops_;        // by id of the header
+  Vector<Span> blocks_;       // by place
+  Vector<Loop> loops_;        // by the header's place
   Vector<uint32_t> readsAt_;  // positions
   Vector<Reads> readsOf_;     // by virtual register
 
@@ -183,7 +184,7 @@ class SCRegisterAllocator::Spiller {
   int32_t roomHere_ = 0;            // for those that it doesn't use
   Vector<uint32_t> read_;           // spilled registers, by it
   bool lacksLanes_;                 // lanes of the block are off
-  Vector<CopyList*> copiesBehind_;  // blocks, by id
+  Vector<CopyList*> copiesBehind_;  // blocks, by place
   Vector<uint32_t> waysOut_;        // of them that haven't been taken yet
   Vector<CopyList*> spareLists_;
   struct Ahead {
