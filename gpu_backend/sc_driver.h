@@ -84,9 +84,19 @@ class ScDriver {
   void releaseResults();
   void* keep(void* block, uint32_t size, VtcFreeFunc freeBlock);  // zeroed; null stays null
   void release(void* block);
+  void* takePiece();
+  void giveBack(void* block, VtcFreeFunc freeBlock);
+  void freePieces();
 
   const std::vector<Block>& blocks;
-  std::unordered_map<void*, VtcFreeFunc> memory;  // all that the shader compiler has, and what frees it
+  std::unordered_map<void*, VtcFreeFunc> memory;  // all that the shader compiler has, and what frees it; null: a piece
+  static constexpr uint32_t kPiece = 16 << 10;    // bytes
+  struct Piece {
+    Piece* next;
+  };
+  Piece* pieces = nullptr;   // that wait to be asked for again
+  std::vector<void*> pages;  // of which pieces are parts …
+  size_t pageRest = 0;       // … and what is left of the last one
   void* handle = nullptr;
 };
 
