@@ -17,7 +17,9 @@ struct SCInstField {
   bool IsOf(const SCInst* inst) const { return ofKind[uint32_t(inst->kind)]; }
   const void* In(const SCInst* inst) const { return reinterpret_cast<const char*>(inst) + offset; }
   bool Equal(const SCInst* a, const SCInst* b) const {
-    return memcmp(In(a), In(b), elementSize * count) == 0;
+    const uint32_t size = elementSize * count;
+    const char *x = static_cast<const char*>(In(a)), *y = static_cast<const char*>(In(b));
+    return *x == *y && (size == 1 || !memcmp(x, y, size));   // most are bytes
   }
   int64_t Get(const SCInst* inst, uint32_t element = 0) const;
   void Set(SCInst* inst, int64_t value, uint32_t element = 0) const;

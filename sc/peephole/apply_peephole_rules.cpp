@@ -62,6 +62,7 @@ class SCPeephole {
   Compiler* compiler_;
   SCDivergenceAnalysis uniformity_;
   PeepholeMatcher matcher_;
+  PeepholeMatchContext best_, match_;   // of the instruction at hand
   BitVector* visited_;              // by the first walk; it still comes to all others
   Vector<SCInst*> dead_;            // perhaps
   Vector<SCInst*> changed_;
@@ -126,20 +127,20 @@ void SCPeephole::RunWorklist() {
 
 void SCPeephole::TryInstruction(SCInst* inst) {
   if (rewrites_ >= maxRewrites_) return;
-  PeepholeMatchContext best, match;
+  best_.pattern = nullptr;
   for (uint32_t id : FindPeepholePatterns(inst->opcode)) {
     const PeepholePattern& pattern = kPeepholePatterns[id];
     if (compiler_->onlyRule >= 0 && uint32_t(compiler_->onlyRule) != id) continue;
-    if (best.pattern && matcher_.BenefitOf(pattern) <= best.benefit) continue;
+    if (best_.pattern && matcher_.BenefitOf(pattern) <= best_.benefit) continue;
     if (pattern.phase > sweep_) {
       worklist_.Add(inst);
       continue;
     }
-    if (matcher_.Match(&match, pattern, inst) && (!best.pattern || match.benefit > best.benefit)) best = match;
+    if (matcher_.Match(&match_, pattern, inst) && (!best_.pattern || match_.benefit > best_.benefit)) best_ = match_;
   }
-  if (!best.pattern) return;
-  if (best.benefit < 0) retries_.Add(inst);
-  else Apply(&best);
+  if (!best_.pattern) return;
+  if (best_.benefit < 0) retries_.Add(inst);
+  else Apply(&best_);
 }
 
 void SCPeephole::Apply(PeepholeMatchContext* match) {

@@ -99,7 +99,8 @@ bool Allows(const PeepholeOperand& rule, const SCOperand* operand) {
   return !rule.kinds[0] || operand->kind == rule.kinds[0] || operand->kind == rule.kinds[1];
 }
 
-// Most rules fail at what the root reads. That is seen before anything is noted.
+// Most rules fail at what the instructions read. That is seen before anything is noted.
+bool MayMatch(const PeepholePattern& pattern, const PeepholeInst& rule, const SCInst* inst);
 bool MayRead(const SCInst* inst, uint32_t i, const PeepholePattern& pattern, const PeepholeOperand& wanted) {
   const SCOperand* operand = inst->GetSrc(i);
   if (wanted.what != PeepholeOperand::SourceResult) return Allows(wanted, operand);
@@ -108,21 +109,19 @@ bool MayRead(const SCInst* inst, uint32_t i, const PeepholePattern& pattern, con
   const PeepholeInst& rule = pattern.source(wanted.index);
   for (uint32_t k = 0; k < rule.opcodeCount; ++k) {
     const uint32_t opcode = kPeepholeOpcodes[rule.opcodes + k];
-    if (definition->opcode == opcode) return true;
-    if (!rule.exact && definition->opcode == SCOpcodeTable::Get(opcode).scalarEquivalent) return true;
+    if (definition->opcode == opcode || (!rule.exact && definition->opcode == SCOpcodeTable::Get(opcode).scalarEquivalent))
+      return MayMatch(pattern, rule, definition);
   }
   return false;
 }
-bool MayMatch(const PeepholePattern& pattern, const SCInst* root) {
-  const PeepholeInst& rule = pattern.root();
-  const bool commutes = root->row().commutative;
-  if (CountSources(root) > rule.operandCount) return false;
+bool MayMatch(const PeepholePattern& pattern, const PeepholeInst& rule, const SCInst* inst) {
+  const bool commutes = inst->row().commutative;
   for (uint32_t r = 0; r < rule.operandCount; ++r) {
     const PeepholeOperand& wanted = Operand(rule, r);
-    if (!MayRead(root, r, pattern, wanted) && !(commutes && r < 2 && MayRead(root, 1 - r, pattern, wanted)))
+    if (!MayRead(inst, r, pattern, wanted) && !(commutes && r < 2 && MayRead(inst, 1 - r, pattern, wanted)))
       return false;
   }
-  return true;
+  return CountSources(inst) <= rule.operandCount;
 }
 
 }  // namespace
@@ -130,6 +129,19 @@ bool MayMatch(const PeepholePattern& pattern, const SCInst* root) {
 PeepholePlace::PeepholePlace(const PeepholeMatchContext& match, uint32_t k, uint32_t j)
     : inst(match.GetMatchedInst(k)), index(match.GetMatchedSrcIndex(k, j)), opnd(inst->GetSrc(index)) {
   if (opnd) subloc = inst->src(index).subloc, size = inst->src(index).size;
+}
+
+// Of the lists, only what the rule needs is cleared: rules are tried so often that all of it would take longer than they.
+void PeepholeMatchContext::Begin(const PeepholePattern& rule, int32_t most) {
+  pattern = &rule;
+  benefit = most;
+  alternative = -1;
+  denormMode = roundMode = halfMode = 0;
+  swapped_ = replaced_ = 0;
+  std::fill_n(matched_, rule.sourceCount, nullptr);
+  std::fill_n(replacements_, rule.targetCount, nullptr);
+  std::fill_n(variables_, rule.variableCount, Value());
+  for (uint32_t i = 0; i < rule.sourceCount; ++i) results_[i][0] = results_[i][1] = {};
 }
 
 int32_t PeepholeMatcher::BenefitOf(const PeepholePattern& pattern) {
@@ -152,20 +164,18 @@ int32_t PeepholeMatcher::BenefitOf(const PeepholePattern& pattern) {
 
 bool PeepholeMatcher::Match(PeepholeMatchContext* match, const PeepholePattern& pattern, SCInst* root) {
   if (pattern.never || (pattern.inexact && !pattern.exactIf && compiler_->shaderInfo->AllowsEveryInst())) return false;
-  if (!MayMatch(pattern, root)) return false;
+  if (!MayMatch(pattern, pattern.root(), root)) return false;
   // Each instruction whose sources 0 and 1 may change places is tried in both orders: bit k of `order` is that of the
   // k-th one on the way. The other order may be better: the sum of two products, of which one has other readers.
   const int32_t most = BenefitOf(pattern);
   uint32_t commutative = 0;
   bool matches = false;
-  PeepholeMatchContext another;
   for (uint32_t order = 0; order < 1u << commutative || !order; ++order) {
-    PeepholeMatchContext* attempt = matches ? &another : match;
-    *attempt = {};
-    attempt->compiler = compiler_, attempt->uniformity = uniformity_, attempt->pattern = &pattern;
-    attempt->benefit = most;
+    PeepholeMatchContext* attempt = matches ? &another_ : match;
+    attempt->compiler = compiler_, attempt->uniformity = uniformity_;
+    attempt->Begin(pattern, most);
     if (!MatchInOrder(attempt, root, order, &commutative)) continue;
-    if (matches && another.benefit > match->benefit) *match = another;
+    if (matches && another_.benefit > match->benefit) *match = another_;
     matches = true;
     if (match->benefit == most) break;
   }

@@ -40,6 +40,7 @@ class PeepholeMatchContext {
     SCOperand* operand = nullptr;
     uint16_t subloc = 0, size = 0;
   };
+  void Begin(const PeepholePattern& rule, int32_t most);
   uint32_t swapped_ = 0;               // one bit a matched instruction: its sources 0 and 1 have changed places
   uint32_t replaced_ = 0;              // likewise
   SCInst* matched_[kPeepholeMaxSources] = {};
@@ -88,6 +89,7 @@ class PeepholeMatcher {
 
   Compiler* compiler_;
   const SCDivergenceAnalysis* uniformity_;
+  PeepholeMatchContext another_;         // while there is one match already
   uint8_t stack_[kPeepholeMaxSources];   // matched instructions whose sources are still to be matched
   uint32_t depth_ = 0;
   int16_t* benefits_ = nullptr;          // by rule; kUnknown: not computed yet
