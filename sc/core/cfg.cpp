@@ -140,17 +140,15 @@ void SCCFG::NumberDensely() {
     compiler->debugMap->Renumber(newIds);
   }
   blockCount = compiler->nextInstId = 0;
-  for (SCBlock* block : blocks) {
-    block->id = blockCount++;
-    for (SCInst* inst : block->insts) inst->id = compiler->nextInstId++;
-  }
-  // Branches name the number of the block that they lead to.
+  for (SCBlock* block : blocks) block->id = blockCount++;
   for (SCBlock* block : blocks)
-    for (SCInst* inst : block->insts)
-      if (inst->IsControlFlow())
-        for (const SCSource& source : inst->srcs())
-          if (source.opnd && source.opnd->kind == kind::Block && source.opnd->block)
-            source.opnd->reg = source.opnd->block->id;
+    for (SCInst* inst : block->insts) {
+      inst->id = compiler->nextInstId++;
+      if (!inst->IsControlFlow()) continue;
+      for (const SCSource& source : inst->srcs())  // branches name the number of the block that they lead to
+        if (source.opnd && source.opnd->kind == kind::Block && source.opnd->block)
+          source.opnd->reg = source.opnd->block->id;
+    }
 }
 
 // ---- Walks --------------------------------------------------------------------------------------------

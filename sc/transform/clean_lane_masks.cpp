@@ -239,7 +239,7 @@ class LaneMaskCleaner {
         }
         wanted = false;
       }
-      wanted |= DependsOnExec(inst);
+      wanted = wanted || DependsOnExec(inst);
     }
   }
 
