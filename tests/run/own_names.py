@@ -177,6 +177,8 @@ TYPES = (r"(u?(char|short|int|long)|float|double|half|bool)\d*|\w+_t|\w+_FENCE|c
 
 def may_be(kind, name, builtins, is_cplusplus):
     """Built-in functions, types and enumerators are declared in front of the program, at file scope."""
+    if name == "main" and kind in ("template", "overloaded"):              # of it there is one
+        return False
     if re.fullmatch(TYPES, name):
         return kind in INNER and not (kind == "structure" and is_cplusplus)
     return kind in INNER or "function" in kind or kind == "kernel" or not (
