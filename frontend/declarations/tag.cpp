@@ -753,9 +753,10 @@ class enum_scanner {
   void next_value(const source_position& at) {
     if (!last_) return set_integer_constant(&value_, 0, has_fixed_kind() ? fixed_kind_ : ik_int);
     if (value_.kind != ck_integer) return;
+    const int64_t next = uint64_t(value_.integer_value) + 1;  // it may not fit, or only without a sign
     if (has_fixed_kind()) {
       const bool fits = !integer_constant_is_kind_max(&value_, fixed_kind_);
-      set_integer_constant(&value_, value_.integer_value + 1, fits ? fixed_kind_ : ik_long);
+      set_integer_constant(&value_, next, fits ? fixed_kind_ : ik_long);
       return take_fixed_value(at, fits);
     }
     const integer_kind widest = widest_kind();
@@ -765,7 +766,7 @@ class enum_scanner {
       return set_error_constant(&value_);
     }
     if (integer_constant_is_kind_max(&value_, kind)) kind = widest;
-    set_integer_constant(&value_, value_.integer_value + 1, kind);
+    set_integer_constant(&value_, next, kind);
   }
 
   bool value_fits(integer_kind kind) const { return integer_range_fits_kind(&value_, &value_, kind); }
