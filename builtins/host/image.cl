@@ -179,15 +179,16 @@ INLINE void store(__global uchar* p, uint type, float x) {
   else if (bytes == 2) *(__global ushort*)p = __bits(x);
   else *p = __bits(x);
 }
+// Of other types only those of 4 bytes: the image may end behind the texel.
 INLINE void store(__global uchar* p, uint type, int x) {
   if (type == INT8) *p = within(x, -0x80, 0x7F);
   else if (type == INT16) *(__global short*)p = within(x, -0x8000, 0x7FFF);
-  else *(__global int*)p = x;
+  else if (kTypes[type].bytes == 4) *(__global int*)p = x;
 }
 INLINE void store(__global uchar* p, uint type, uint x) {
   if (type == UINT8) *p = x < 0xFF ? x : 0xFF;
   else if (type == UINT16) *(__global ushort*)p = x < 0xFFFF ? x : 0xFFFF;
-  else *(__global uint*)p = x;
+  else if (kTypes[type].bytes == 4) *(__global uint*)p = x;
 }
 
 #define PUT(element, prepare)                                                                                  \

@@ -2,6 +2,7 @@
 // format keeps of a color.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -150,6 +151,10 @@ TEST_F(Images, FormatsKeepColors) {
   uint16_t texel;
   memcpy(&texel, memory + 2 * 64 + 2, 2);
   EXPECT_EQ(texel, 0x1F << 11 | 32 << 5);
+  alignas(16) int numbers[] = {-1, -1, -1, -1};  // have no place there, least of all behind the texel
+  memset(memory, 0, sizeof memory);
+  run("copyi", 1, pointer, pointer, &numbers[0]);
+  EXPECT_EQ(std::count(memory, std::end(memory), 0), std::ptrdiff_t(sizeof memory));
 }
 
 }  // namespace
