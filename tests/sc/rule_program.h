@@ -413,6 +413,11 @@ class RuleProgram {
             inst->SetSrc(i, value.operand);
             return;
           }
+          if (inst->opcode == op::V_CVT_F16_I16 && Is("PatternExpMulF16ToLdexp")) {   // a power that halves hold
+            value.operand = Place(Build(c_, op::V_AND_B32, VectorTemp(), Load(kind::VectorTemp, 4), 7))->GetDst();
+            inst->SetSrcFull(i, value.operand, 0, 2);
+            return;
+          }
           const bool mayBeConstant = inst->IsAlu() && !isMask && !operand.kinds[0] && !isExchanged && !mixes_;
           if (operand.what == PeepholeOperand::AnyImmediate || (mayBeConstant && Below(8) == 0)) {
             value.operand = new (c_->compileArena()) SCOperand();
