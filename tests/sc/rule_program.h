@@ -689,7 +689,7 @@ class RuleProgram {
         few = Place(Build(c_, op::V_OR_B32, VectorTemp(), few, 1));
         return {Place(Build(c_, op::V_CVT_F32_U32, VectorTemp(), few))->GetDst()};
       }
-      const uint32_t opcode = (numbers_ == Numbers::Powers ? kProducts : kSums)[size / 2];
+      const uint32_t opcode = numbers_ == Numbers::Powers ? kProducts[size / 2] : kSums[size / 2];
       return {Place(Build(c_, opcode, VectorTemp(size == 8 ? 2 : 1), a, Load(kind, size)))->GetDst()};
     }
     if (size == 2 && Below(2))   // the other half of another variable
