@@ -282,7 +282,11 @@ struct HostInOddState {
 
   void wait(int most) { usleep(random() % most); }
   std::vector<pthread_t> startThreads() {
+#ifdef __SANITIZE_ADDRESS__   // which survives neither cancelled threads nor forks beside others
+    std::vector<pthread_t> threads;
+#else
     std::vector<pthread_t> threads(2);
+#endif
     for (pthread_t& thread : threads)
       pthread_create(&thread, nullptr, [](void*) -> void* {
         for (int i = 0;; ++i, pthread_testcancel()) outcome(i % kOutcomes);
