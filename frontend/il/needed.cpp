@@ -228,7 +228,7 @@ class marker {
 
   void need_class_around(const source_corresp* member) {
     const il_scope* members = member->parent_scope;
-    if (members && members->assoc_type) need_type(members->assoc_type, true);
+    if (members && members->kind == sck_class) need_type(members->assoc_type, true);
   }
 
   void note_constant(il_constant* constant) {

@@ -1,6 +1,6 @@
 // Templates that ask for ever new instances end with an error, in little memory. The last ones have an end.
 // RUN: ways=$(grep -c '^#elif' %s); for n in $(seq 1 $ways); do \
-// RUN:   (case '%fe' in *qemu*) ;; *) ulimit -v 500000;; esac; %fe --opencl=0 --c++ --c++11 -w --display_error_number -DWAY=$n %s 2>&1 | \
+// RUN:   (case '%fe' in *qemu*|*-sanitize*) ;; *) ulimit -v 500000;; esac; %fe --opencl=0 --c++ --c++11 -w --display_error_number -DWAY=$n %s 2>&1 | \
 // RUN:    grep -oE 'error #[0-9]+' | head -n 1 | sed "s/^/$n: /"; true); done | FileCheck %s
 // RUN: for n in 1 22; do (! %fe --opencl=0 --c++ -w --no_wrap_diagnostics --pending_instantiations=0 -DWAY=$n %s 2>&1) | \
 // RUN:   FileCheck --check-prefix=NO_LIMIT$n %s || exit; done

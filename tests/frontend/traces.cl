@@ -3,6 +3,9 @@
 // RUN: %fe --db_ocl=4 %s 2>&1 | FileCheck --check-prefix=LEVEL %s
 // RUN: %fe --db_ocl=-dump_control_flow %s 2>&1 | FileCheck --check-prefix=FLOW %s
 // RUN: %fe --db_ocl=-dump_decl_pos_info %s 2>&1 | FileCheck --check-prefix=PLACES %s
+// RUN: echo 'namespace n { int f() { return 1; } }' >%t; %fe --opencl=0 --c++ --db_ocl=-needed_flags %t 2>&1 | \
+// RUN:   FileCheck --check-prefix=SPACE --implicit-check-not='type <error type>' %s
+// SPACE:     Setting needed on rout f
 // CHECK:     Created seq lookup 0 for file {{.*}}traces.cl seq 1 line 1
 // CHECK:     fp hex value: 80000000000000000000000000000000
 // CHECK:     exponent=3

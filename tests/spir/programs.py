@@ -17,9 +17,9 @@ for file in files:
     options, arguments = shlex.split(options), shlex.split(arguments)
 
     def result(program, *more, **environment):
-        done = subprocess.run([*run, *options, *more, program, *arguments], stdout=subprocess.PIPE, stderr=subprocess.STDOUT,
-                              text=True, env={**os.environ, **environment})
-        return done.stdout
+        done = subprocess.run([*run, *options, *more, program, *arguments], capture_output=True, text=True,
+                              env={**os.environ, **environment})
+        return done.stdout + (done.stderr if done.returncode else "")
 
     with tempfile.TemporaryDirectory() as directory:
         def spir(*options):
