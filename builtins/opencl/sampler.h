@@ -6,10 +6,13 @@
 enum { NORMALIZED = 1, REPEAT = 2, CLAMP_TO_EDGE = 4, CLAMP = 6, MIRRORED_REPEAT = 8, ADDRESSING = 14, LINEAR = 32 };
 
 INLINE int within(int x, int low, int high) { return x < low ? low : x > high ? high : x; }
-INLINE float4 between(float4 x, float4 low, float4 high) {
-  x = x > low ? x : low;
-  return x < high ? x : high;
-}
+#define BETWEEN(T)                       \
+  INLINE T between(T x, T low, T high) { \
+    x = x > low ? x : low;               \
+    return x < high ? x : high;          \
+  }
+BETWEEN(int4)
+BETWEEN(float4)
 
 // On each axis, the two texels beside a place, and what each has of it.
 typedef struct {

@@ -361,6 +361,43 @@ define i16 @narrow(double %x) {
   for (const auto& c : cases) EXPECT_EQ(narrow(c.value), c.half) << c.value;
 }
 
+// They are machine code before the program is compiled, whatever that becomes. Two sources that have them share it.
+TEST(X86Kernels, ImageAccesses) {
+  const auto source = [](const std::string& name) {
+    return R"(
+declare <4 x float> @__read_imagef_image2d_2f32(i8*, i32, <2 x float>)
+declare void @__write_imagef_image2d(i8*, <2 x i32>, <4 x float>)
+define void @)" + name + R"((i8* %image, <4 x float>* %color) {
+  %x = call <4 x float> @__read_imagef_image2d_2f32(i8* %image, i32 36, <2 x float> <float 1.0, float 0.5>)
+  call void @__write_imagef_image2d(i8* %image, <2 x i32> zeroinitializer, <4 x float> %x)
+  store <4 x float> %x, <4 x float>* %color
+  ret void
+})";
+  };
+  Compiler compiler;
+  Binary program(kHere, "Generic"), other(kHere, "Generic");
+  const std::string first = source("first"), second = source("second");
+  vtcInsertSection(compiler, program, first.data(), first.size(), VTC_SEC_LLVMIR);
+  vtcInsertSection(compiler, other, second.data(), second.size(), VTC_SEC_LLVMIR);
+  BinaryHandle* others[] = {other};
+  ASSERT_EQ(vtcLink(compiler, program, 1, others, VTC_TYPE_LLVMIR_BINARY, nullptr, nullptr), VTC_SUCCESS)
+      << compiler.log();
+  const std::string linked = program.section(compiler, VTC_SEC_LLVMIR);
+
+  ToolsOnPath tools;
+  for (const char* options : {"-O0", "-O3", "-O3 -fno-use-jit", "-g"}) {
+    SCOPED_TRACE(options);
+    Kernels kernels(linked, options);
+    alignas(16) float texels[] = {0, 0, 0, 0, 2, 4, 6, 8}, color[4];
+    VtcHostImage image = {texels, 2, 1, 1, 1, sizeof texels, sizeof texels, 0x10B5, 0x10DE};  // CLK_RGBA, CLK_FLOAT
+    kernels.call<void(VtcHostImage*, float*)>("first", &image, color);  // halfway between the texels
+    EXPECT_EQ(color[3], 4);
+    kernels.call<void(VtcHostImage*, float*)>("second", &image, color);
+    EXPECT_EQ(color[3], 6);
+    EXPECT_EQ(texels[0], 1.5);
+  }
+}
+
 TEST(X86Kernels, ToolsThatAreMissingOrFail) {
   const std::string ir = "define i32 @three() {\n  ret i32 3\n}\n";
   char name[] = "/tmp/vtc-tools-XXXXXX";
