@@ -10,13 +10,14 @@
 // clang-format off
 #define FOR_EACH_OPENCL_PASS(PASS) \
   PASS(AfterLoopDeletion) PASS(BeforeLoopDeletion) PASS(ForgetTargets) PASS(GlobalOptimizer) PASS(HideChoices) \
-  PASS(MemCombine) PASS(MergeRepeated) PASS(ReadLoopPragmas) PASS(ScalarReplArrayElem) PASS(ShowChoices) \
-  PASS(SplitBlocks) PASS(VectorCoarsening) PASS(ZORDbgmove) PASS(ZORDoubleQuotients) PASS(ZORFenceInfoAnalysis) \
-  PASS(ZORInlineAll) PASS(ZORInlineCheap) PASS(ZORInlineSingleCalls) PASS(ZORKeepCalls) PASS(ZORKernelPerfHint) \
-  PASS(ZORLivenessPrinter) PASS(ZORLoopRegisters) PASS(ZORLowerToPreciseBuiltins) PASS(ZORMemoryCombined) \
-  PASS(ZORPeepholeOpt) PASS(ZORPrepareCalls) PASS(ZORReciprocals) PASS(ZORRemoveNoalias) PASS(ZORSelectValues) \
-  PASS(ZORShareAddresses) PASS(ZORSimplifyCall) PASS(ZORSimplifyLibCalls) PASS(ZORSkipKnownBranches) \
-  PASS(ZORSymbolLinkage) PASS(ZORUseNativeCalls) PASS(ZORWrapAround)
+  PASS(HideRecurrences) PASS(MemCombine) PASS(MergeRepeated) PASS(ReadLoopPragmas) PASS(ScalarReplArrayElem) \
+  PASS(ShowChoices) PASS(ShowRecurrences) PASS(SplitBlocks) PASS(VectorCoarsening) PASS(ZORDbgmove) \
+  PASS(ZORDoubleQuotients) PASS(ZORFenceInfoAnalysis) PASS(ZORInlineAll) PASS(ZORInlineCheap) \
+  PASS(ZORInlineSingleCalls) PASS(ZORKeepCalls) PASS(ZORKernelPerfHint) PASS(ZORLivenessPrinter) \
+  PASS(ZORLoopRegisters) PASS(ZORLowerToPreciseBuiltins) PASS(ZORMemoryCombined) PASS(ZORPeepholeOpt) \
+  PASS(ZORPrepareCalls) PASS(ZORReciprocals) PASS(ZORRemoveNoalias) PASS(ZORSelectValues) PASS(ZORShareAddresses) \
+  PASS(ZORSimplifyCall) PASS(ZORSimplifyLibCalls) PASS(ZORSkipKnownBranches) PASS(ZORSymbolLinkage) \
+  PASS(ZORUseNativeCalls) PASS(ZORWrapAround)
 // clang-format on
 
 namespace llvm {
@@ -29,6 +30,7 @@ FOR_EACH_OPENCL_PASS(PASS)
 void initializeOpenCLPasses();                       // all of them, and those of LLVM
 std::string findUnknownPass(llvm::StringRef names);  // with colons between them. Empty: there are passes for all
 
+std::array<llvm::FunctionPass*, 3> createCombineInstructionsPasses();
 std::pair<llvm::FunctionPass*, llvm::FunctionPass*> createKeepCallsPasses();  // to stand around one that copies blocks
 llvm::FunctionPass* createMemCombinePass(unsigned maxWidth);  // bytes
 llvm::FunctionPass* createMergeRepeatedPass();
