@@ -82,7 +82,8 @@ class ScDriver {
   struct Callbacks;
   void dropAddresses(std::vector<uint32_t>& record) const;
   void releaseResults();
-  void* keep(void* block, uint32_t size, VtcFreeFunc freeBlock);  // zeroed; null stays null
+  void* allocate(uint32_t size);                   // null: there is no memory
+  void* keep(void* block, VtcFreeFunc freeBlock);  // null stays null
   void release(void* block);
   void* takePiece();
   void giveBack(void* block, VtcFreeFunc freeBlock);
