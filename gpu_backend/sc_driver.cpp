@@ -36,14 +36,21 @@ constexpr struct {
     {SC_OUTPUT_WORD(transform.userElements), SC_OUTPUT_WORD(transform.userElementCount)},
 };
 
+bool isBuiltIn(const SCExportTable& sc) {
+  SCExportTable builtIn;
+  SCGetExportFunctions(&builtIn);
+  return sc.SCCreate == builtIn.SCCreate;
+}
+
 }  // namespace
 
 // What the shader compiler calls back; the client is the driver.
 struct ScDriver::Callbacks {
   static ScDriver& driver(void* client) { return *static_cast<ScDriver*>(client); }
 
-  static void* allocate(void* client, uint32_t size) { return driver(client).allocate(size); }
-  static void* allocateZeroed(void* client, uint32_t size) { return driver(client).allocateZeroed(size); }
+  static void* allocate(void* client, uint32_t size) {
+    return driver(client).clearsItself ? driver(client).allocate(size) : driver(client).allocateZeroed(size);
+  }
   static int free(void* client, void* block) {
     if (!block) return 1;
     driver(client).release(block);
@@ -92,6 +99,7 @@ ScDriver::ScDriver(const CompilerPhase& phase, uint32_t outputSize, const std::v
       values(phase.options->values),
       chip(chipInfoOf(phase.binary->target)),
       sc(*phase.compiler->scLoader.exports),
+      clearsItself(isBuiltIn(sc)),
       outputWords(outputSize / 4),
       output(*reinterpret_cast<SCShaderOutput*>(outputWords.data())),
       blocks(blocks) {
@@ -118,10 +126,7 @@ void ScDriver::createCompiler() {
   info.chipId = output.chipId;
   info.one = 1;
   info.client = this;
-  // The built-in one clears what it must, only that: an external one counts on clear memory.
-  SCExportTable builtIn;
-  SCGetExportFunctions(&builtIn);
-  info.allocate = sc.SCCreate == builtIn.SCCreate ? Callbacks::allocate : Callbacks::allocateZeroed;
+  info.allocate = Callbacks::allocate;
   info.free = Callbacks::free;
   info.notify = Callbacks::notify;
   info.print = Callbacks::print;
@@ -247,7 +252,7 @@ bool ScDriver::expandMacros(IlTokens& il) {
   if (il.empty() || (il[0] & 0xFFFF) != kIlMacroOpcode) return true;
   if (!sc.SCExpandIlMacros) return false;
   SCExpandResult result{-1, 0, nullptr, 0};
-  sc.SCExpandIlMacros(this, il.data(), il.size(), Callbacks::allocateZeroed, 0, &result);
+  sc.SCExpandIlMacros(this, il.data(), il.size(), Callbacks::allocate, 0, &result);
   const bool expanded = (result.status == 0 || result.status == 1) && result.il;
   if (expanded) il.assign(result.il, result.il + result.size / 4);
   release(result.il);

@@ -71,6 +71,7 @@ class ScDriver {
   const OptionValues& values;
   const ChipInfo& chip;
   const SCExportTable& sc;
+  const bool clearsItself;  // the built-in shader compiler; an external one counts on clear memory
   const char* chipTag = "c";  // names the chip's generation in listings
   SC_SRCSHADER source{};
   std::vector<uint32_t> description;  // the shader description; its layout goes by generation
