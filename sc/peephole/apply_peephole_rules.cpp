@@ -128,16 +128,17 @@ void SCPeephole::RunWorklist() {
 void SCPeephole::TryInstruction(SCInst* inst) {
   if (rewrites_ >= maxRewrites_) return;
   best_.pattern = nullptr;
-  uint32_t definitions = kAnyPeepholeDefinition;
-  bool constant = false;
-  if (inst->GetSrcCount() > 8) definitions = ~0u, constant = true;   // a phi may have thousands
+  uint32_t definitions = kAnyPeepholeDefinition, constants = 0;
+  bool vectors = false;
+  if (inst->GetSrcCount() > 8) definitions = ~0u, constants = 8;   // a phi may have thousands
   else for (const SCSource& source : inst->srcs()) {
     if (!source.opnd) continue;
-    constant |= source.opnd->IsImm();
+    constants += source.opnd->IsImm();
+    vectors |= source.opnd->IsVectorRegister();
     if (const SCInst* definition = source.opnd->GetDefInst()) definitions |= PeepholeDefinitionBit(definition->opcode);
   }
   for (const PeepholeRootRule& rule : FindPeepholePatterns(inst->opcode)) {
-    if (!(rule.definitions & definitions) || rule.constant > constant) continue;
+    if (!(rule.definitions & definitions) || rule.constants > constants || (rule.scalars && vectors)) continue;
     const PeepholePattern& pattern = kPeepholePatterns[rule.id];
     if (compiler_->onlyRule >= 0 && uint32_t(compiler_->onlyRule) != rule.id) continue;
     if (best_.pattern && matcher_.BenefitOf(pattern) <= best_.benefit) continue;

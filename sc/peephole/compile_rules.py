@@ -24,8 +24,7 @@ class Names:
     opcodes = {name: int(number) for number, name, *_ in rows}
     classes = {name: kind for _, name, kind, _ in rows}
     source_sizes = {name: re.findall(r"\w+", sizes) for *_, name, _, sizes in rows}
-    twins = {vector: scalar for vector, scalar in re.findall(r"^SC_OPCODE\( *\d+, *(\w+),.*?\.scalar\((\w+)\)",
-                                                             read("core/opcodes.def"), re.M)}
+    twins = dict(re.findall(r"^SC_OPCODE\( *\d+, *(\w+),.*?\.scalar\((\w+)\)", read("core/opcodes.def"), re.M))
     arithmetic = set(re.findall(r"^SC_INST_KIND\( *\d+, *(\w+),.*\b(?:Scalar|Vector)Alu\b", read("core/inst_kinds.def"), re.M))
     kinds = {name: int(number) for name, number in re.findall(r"^  (\w+) = (\d+),", read("core/operand.h"), re.M)}
     fields = [(kind, name, int(bit))
@@ -356,16 +355,20 @@ class Rule:
             f"{{\"{self.name}\", {self.id}, {self.options.get('benefit', 'PeepholePattern::kComputed')}, "
             f"{self.options.get('phase', 0)}, {int('inexact' in self.options or bool(self.clauses['inexact if']))}, "
             f"{int('requeue' in self.options)}, {int('never' in self.options)}, {count}, {len(sources)}, {len(targets)}, {len(self.letters)}, {', '.join(hooks)}}}")
-        entry = f"{{{self.id}, {int(self.needs_constant())}, {self.definitions():#x}}}"
+        entry = f"{{{self.id}, {self.constants_read()}, {int(self.reads_no_vectors())}, {self.definitions():#x}}}"
         for opcode in sources[-1]["opcodes"]:
             entries = index.setdefault(Names.opcodes[opcode], [])
             if entry not in entries:
                 entries.append(entry)
 
     # What a root's sources must be, for PeepholeRootRule. Rules of later sweeps are noted for them before they are tried.
-    def needs_constant(self):
-        return "phase" not in self.options and any(
-            re.match(r"\{PeepholeOperand::(Any)?Immediate, \d+, \d+, 0,", operand) for operand in self.insts["s"][-1]["operands"])
+    def constants_read(self):
+        constant = re.compile(r"\{PeepholeOperand::(Any)?Immediate, \d+, \d+, 0,")
+        return 0 if "phase" in self.options else sum(map(bool, map(constant.match, self.insts["s"][-1]["operands"])))
+
+    def reads_no_vectors(self):
+        condition = f"HasNoVectorSources(s{len(self.insts['s']) - 1})"
+        return "phase" not in self.options and any(text.strip() == condition for *_, text in self.clauses["when"])
 
     def definitions(self):
         root = self.insts["s"][-1]
@@ -375,7 +378,7 @@ class Rule:
             return 1 << 31
         masks = []
         for names in (self.insts["s"][at]["opcodes"] for at in read):
-            bits = {Names.opcodes[name] % 31 for name in [*names, *(Names.twins[name] for name in names if name in Names.twins)]}
+            bits = {Names.opcodes[opcode] % 31 for name in names for opcode in (name, Names.twins.get(name, name))}
             masks.append(sum(1 << bit for bit in bits))
         return min(masks, key=lambda mask: bin(mask).count("1"))
 

@@ -87,7 +87,8 @@ inline const PeepholeInst& PeepholePattern::source(uint32_t i) const { return kP
 // many are tried that it is seen here, before anything else of them is read.
 struct PeepholeRootRule {
   uint16_t id;
-  bool constant;           // one source at least is a constant
+  uint8_t constants;       // so many sources at least
+  bool scalars;            // no vector registers
   uint32_t definitions;    // one of these bits at least, by opcode
 };
 constexpr uint32_t PeepholeDefinitionBit(uint32_t opcode) { return 1u << opcode % 31; }   // as in compile_rules.py
