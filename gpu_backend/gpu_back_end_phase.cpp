@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr char kNoIl[] = "Error converting from IL text 2 IL Binary";
+
 // Whether a line of the text says ";membound:1" and nothing else.
 bool hasMemboundLine(std::string_view text) {
   constexpr std::string_view parts[] = {";", "membound", ":", "1"};
@@ -41,6 +43,42 @@ std::string withLineNumbers(std::string_view text) {
   }
 }
 
+// Nearly all of a kernel's text may be functions that other kernels call, too. They are translated once: behind the macro
+// with which the program begins, a part means the same everywhere.
+class KernelTranslator {
+ public:
+  explicit KernelTranslator(const ILProgram& program) : program(program), opening(program.getOpeningStr()) {
+    IlTokens il;
+    if (translateIlText(opening, il)) openingSize = il.size();
+  }
+
+  // False: the text has an error.
+  bool translate(uint32_t kernel, IlTokens& il) {
+    if (!translateIlText(opening + program.getMainStr(kernel), il)) return false;
+    for (uint32_t number : program.reachableFunctions(program.kernels[kernel])) {
+      IlTokens& function = functions[number];
+      if (function.empty() && !translatePart(program.getFunctionStr(number), function)) return false;
+      il.insert(il.end(), function.begin(), function.end());
+    }
+    if (ending.empty() && !translatePart(program.getEndingStr(), ending)) return false;
+    il.insert(il.end(), ending.begin(), ending.end());
+    return true;
+  }
+
+ private:
+  bool translatePart(const std::string& text, IlTokens& il) {
+    if (!translateIlText(opening + text, il)) return false;
+    il.erase(il.begin(), il.begin() + openingSize);
+    return true;
+  }
+
+  const ILProgram& program;
+  const std::string opening;
+  size_t openingSize = 0;  // in tokens
+  std::map<uint32_t, IlTokens> functions;
+  IlTokens ending;
+};
+
 }  // namespace
 
 // ---- A whole program
@@ -56,6 +94,7 @@ int GpuBackEndPhase::assemble(std::string_view programText) {
 
   const std::unique_ptr<ScDriver> driver = createScDriver(*this);
   if (!driver) return 1;
+  KernelTranslator translator(*program);
 
   // By name, so that the binary doesn't depend on the order in the text.
   std::map<std::string_view, uint32_t> kernels;
@@ -65,7 +104,9 @@ int GpuBackEndPhase::assemble(std::string_view programText) {
     if (isOneOfMany && kernel != options->values.justKernel) continue;
 
     const KernelMetadata metadata = program->getKernelMetadata(index);
-    const std::string ilText = program->getKernelStr(index);
+    const bool isTextRead = !program->reservedMacro || hasFlag(binary, VTC_BIF_KEEP_ZORIL) ||
+                            options->values.dumpFlags & DUMP_IL || getenv("ZOR_DUMP_IL");
+    const std::string ilText = isTextRead ? program->getKernelStr(index) : "";
     if ((hasFlag(binary, VTC_BIF_KEEP_CG) || hasFlag(binary, VTC_BIF_KEEP_ZORIL)) &&
         !storeMetadata(metadata, kernel))
       return !fail("Error inserting IL metadata into ELF for " + kernel + ".\n");
@@ -77,8 +118,10 @@ int GpuBackEndPhase::assemble(std::string_view programText) {
     for (const std::string& error : metadata.errors) log += error;
     if (!metadata.errors.empty()) return 1;
 
-    if (!assembleKernel(ilText, kernel, *driver))
-      return !fail("Error in compiling IL file for " + kernel + ".\n");
+    dumpIl(ilText, kernel);
+    IlTokens il;
+    if (!(program->reservedMacro ? translator.translate(index, il) : translateIlText(ilText, il))) il.clear();
+    if (!assembleKernel(il, kernel, *driver)) return !fail("Error in compiling IL file for " + kernel + ".\n");
   }
   return 0;
 }
@@ -141,13 +184,14 @@ void GpuBackEndPhase::dump(DumpFlag flag, const std::string& suffix, std::string
 
 // ---- One kernel
 
-bool GpuBackEndPhase::assembleKernel(const std::string& ilText, const std::string& kernel, ScDriver& driver) {
+void GpuBackEndPhase::dumpIl(const std::string& ilText, const std::string& kernel) {
   if (options->values.dumpFlags & DUMP_IL)
     dumpIlFile(options->dumpFileName(("_" + kernel + ".il").c_str()), ilText, options);
+}
 
-  IlTokens il;
-  if (!ilTextToBinary(ilText, il))
-    return fail("Error converting from IL text 2 IL Binary for " + kernel + ".\n");
+// Without tokens the text had an error.
+bool GpuBackEndPhase::assembleKernel(IlTokens& il, const std::string& kernel, ScDriver& driver) {
+  if (il.empty()) return fail(std::string(kNoIl) + "." + kNoIl + " for " + kernel + ".\n");
   if (options->storesIlBinary &&
       !storeSymbol(VTC_SYM_ZORIL_BINARY, kernel,
                    {reinterpret_cast<const char*>(il.data()), il.size() * sizeof(uint32_t)}))
@@ -172,13 +216,17 @@ int GpuBackEndPhase::compileKernel(const std::string& ilText) {
   uint32_t& strategy = options->values.scras;
   if (strategy == 4) strategy = hasMemboundLine(ilText) ? 2 : 0;
   const std::unique_ptr<ScDriver> driver = createScDriver(*this);
-  return !driver || !assembleKernel(ilText, "main", *driver);
+  if (!driver) return 1;
+  dumpIl(ilText, "main");
+  IlTokens il;
+  if (!translateIlText(ilText, il)) il.clear();
+  return !assembleKernel(il, "main", *driver);
 }
 
 // ---- Conversions and listings
 
 bool GpuBackEndPhase::ilTextToBinary(const std::string& text, IlTokens& il) {
-  return translateIlText(text, il) || fail("Error converting from IL text 2 IL Binary.");
+  return translateIlText(text, il) || fail(std::string(kNoIl) + ".");
 }
 
 bool GpuBackEndPhase::ilBinaryToText(const IlTokens& il, std::string& text) {

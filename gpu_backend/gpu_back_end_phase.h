@@ -39,7 +39,8 @@ class GpuBackEndPhase final : public BackEndPhase {
  private:
   void dropLastBuild();
   bool storeProgram(ILProgram& program);
-  bool assembleKernel(const std::string& ilText, const std::string& kernel, ScDriver& driver);
+  void dumpIl(const std::string& ilText, const std::string& kernel);
+  bool assembleKernel(IlTokens& il, const std::string& kernel, ScDriver& driver);
   bool compileIlBinary(const IlTokens& il, const std::string& kernel, ScDriver& driver);
   bool storeMetadata(const KernelMetadata& metadata, const std::string& kernel);
   bool storeSymbol(VtcSymbolKind kind, const std::string& kernel, std::string_view data);

@@ -96,19 +96,40 @@ std::set<uint32_t> ILProgram::reachableFunctions(const ILFunction* from) const {
   return reached;
 }
 
-std::string ILProgram::getKernelStr(uint32_t i) const {
-  const ILFunction& kernel = *kernels[i];
+std::string ILProgram::getOpeningStr() const {
   std::string out;
   if (reservedMacro) printMacro(out, *reservedMacro);
-  const std::string call = "call " + std::to_string(kernel.number);
+  return out;
+}
+
+std::string ILProgram::getMainStr(uint32_t i) const {
+  std::string out;
+  const std::string call = "call " + std::to_string(kernels[i]->number);
   if (main)
     for (std::string_view statement : main->statements)
       printLine(out, statement == kCallPlace ? call : statement);
-  for (uint32_t number : reachableFunctions(&kernel)) printStatements(out, *functionMap.at(number));
+  return out;
+}
+
+std::string ILProgram::getFunctionStr(uint32_t number) const {
+  std::string out;
+  printStatements(out, *functionMap.at(number));
+  return out;
+}
+
+std::string ILProgram::getEndingStr() const {
+  std::string out;
   for (const ILMacro* macro : macros) printMacro(out, *macro);
   printLine(out, "end");
+  return out;
+}
+
+std::string ILProgram::getKernelStr(uint32_t i) const {
+  std::string out = getOpeningStr() + getMainStr(i);
+  for (uint32_t number : reachableFunctions(kernels[i])) out += getFunctionStr(number);
+  out += getEndingStr();
   if (getenv("ZOR_DUMP_IL"))
-    std::cout << "[getKernelStr]" << i << ' ' << kernel.name << '\n' << out << std::endl;
+    std::cout << "[getKernelStr]" << i << ' ' << kernels[i]->name << '\n' << out << std::endl;
   return out;
 }
 

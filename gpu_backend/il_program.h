@@ -287,6 +287,11 @@ class ILProgram {
   uint32_t kernelCount() const { return kernels.size(); }
   const std::string& getKernelName(uint32_t i) const { return kernels[i]->name; }  // "__OpenCL_foo_kernel"
   std::string getKernelStr(uint32_t i) const;          // a program with this kernel alone
+  // The parts of that text, in order. All but the second are the same for other kernels.
+  std::string getOpeningStr() const;
+  std::string getMainStr(uint32_t i) const;
+  std::string getFunctionStr(uint32_t number) const;   // for each one that it reaches
+  std::string getEndingStr() const;
   KernelMetadata getKernelMetadata(uint32_t i) const;  // with that of the functions it calls
   KernelMetadata getFirstBlockMetadata() const;
   const MDBlock* findLostKernel() const;  // metadata of a kernel that damaged text has no function for; null: none

@@ -71,6 +71,7 @@ class ScDriver {
   const OptionValues& values;
   const ChipInfo& chip;
   const SCExportTable& sc;
+  const bool clearsItself;  // the built-in shader compiler; an external one counts on clear memory
   const char* chipTag = "c";  // names the chip's generation in listings
   SC_SRCSHADER source{};
   std::vector<uint32_t> description;  // the shader description; its layout goes by generation
@@ -82,7 +83,8 @@ class ScDriver {
   struct Callbacks;
   void dropAddresses(std::vector<uint32_t>& record) const;
   void releaseResults();
-  void* keep(void* block, uint32_t size, VtcFreeFunc freeBlock);  // zeroed; null stays null
+  void* allocate(uint32_t size);                   // null: there is no memory
+  void* keep(void* block, VtcFreeFunc freeBlock);  // null stays null
   void release(void* block);
   void* takePiece();
   void giveBack(void* block, VtcFreeFunc freeBlock);

@@ -968,7 +968,12 @@ bool SCInst::MatchAttributes(const SCInst* rule, const SCMatchMasks& masks) cons
   if (different & SCFlagSetUp) return false;
   if ((different & SCFlagReplacement) && row().dstType == SCTypeFloat) return false;
 
-  for (uint32_t i = 0; i < kMatchedFields.count[uint32_t(kind)]; ++i) {
+  // What all vector operations have lies together in front, and is nearly always the same.
+  constexpr uint32_t kShared = 8;
+  static_assert(kInstFields[kShared - 1].offset + 1 - kInstFields[0].offset == kShared);
+  const bool isSame = opcode == rule->opcode && IsVectorAlu() &&
+                      !memcmp(&AsVectorAlu()->clamp, &rule->AsVectorAlu()->clamp, kShared);
+  for (uint32_t i = isSame ? kShared : 0; i < kMatchedFields.count[uint32_t(kind)]; ++i) {
     const SCInstField& field = kInstFields[kMatchedFields.rows[uint32_t(kind)][i]];
     if (!field.IsOf(rule)) continue;
     uint32_t bit = field.matchBit;

@@ -5,25 +5,29 @@ namespace sc::il {
 namespace {
 
 // The bit of the token that says that the resource is an operand, or 0.
-uint32_t IndexedBit(uint32_t token) {
-  switch (GetOpcodeRow(OpcodeOf(token)).layout) {
+uint32_t IndexedBit(const OpcodeRow& row, uint32_t token) {
+  switch (row.layout) {
   case Layout::Uav: case Layout::Srv: case Layout::Image: case Layout::BufferInfo: return token & kIndexed;
   case Layout::SampleInfo: return token & kIndexedSampleInfo;
   default: return 0;
   }
 }
 
-}  // namespace
-
-OperandCounts CountOperands(uint32_t token) {
-  const OpcodeRow& row = GetOpcodeRow(OpcodeOf(token));
+inline OperandCounts CountOperandsOf(const OpcodeRow& row, uint32_t token, uint32_t indexed) {
   OperandCounts counts = {row.dsts, row.srcs, row.data};
-  if (IndexedBit(token)) counts.srcs += row.layout == Layout::Uav || row.layout == Layout::Srv ? 1 : 2;
+  if (indexed) counts.srcs += row.layout == Layout::Uav || row.layout == Layout::Srv ? 1 : 2;
   if (row.layout == Layout::Vertices) {
     counts.dsts = ControlOf(token);
     counts.srcs = counts.dsts + 1;
   }
   return counts;
+}
+
+}  // namespace
+
+OperandCounts CountOperands(uint32_t token) {
+  const OpcodeRow& row = GetOpcodeRow(OpcodeOf(token));
+  return CountOperandsOf(row, token, IndexedBit(row, token));
 }
 
 bool ReadLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, InstructionLayout& layout) {
@@ -32,7 +36,8 @@ bool ReadLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, Instruct
   const uint32_t token = *at++;
   const OpcodeRow& row = GetOpcodeRow(OpcodeOf(token));
   if (row.layout == Layout::None) return false;
-  const OperandCounts counts = CountOperands(token);
+  const uint32_t indexed = IndexedBit(row, token);
+  const OperandCounts counts = CountOperandsOf(row, token, indexed);
   layout.dsts = counts.dsts;
   layout.srcs = counts.srcs;
   layout.data = counts.data;
@@ -53,7 +58,6 @@ bool ReadLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, Instruct
     else layout.data += at[before];
   };
 
-  const uint32_t indexed = IndexedBit(token);
   switch (row.layout) {
   case Layout::None: case Layout::Bare:
     break;
@@ -135,8 +139,7 @@ const uint32_t* SkipOperand(const uint32_t* at, const uint32_t* end, int depth) 
   }
 }
 
-const uint32_t* SkipInstruction(const uint32_t* at, const uint32_t* end, bool arenaUav) {
-  InstructionLayout layout;
+const uint32_t* SkipInstruction(const uint32_t* at, const uint32_t* end, bool arenaUav, InstructionLayout& layout) {
   if (!ReadLayout(at, end, arenaUav, layout)) return nullptr;
   at = layout.operands;
   for (uint32_t i = layout.dsts + layout.srcs; i && at; --i) at = SkipOperand(at, end);

@@ -76,6 +76,10 @@ bool ReadLayout(const uint32_t* at, const uint32_t* end, bool arenaUav, Instruct
 const uint32_t* SkipOperand(const uint32_t* at, const uint32_t* end, int depth = 0);
 
 // The word after the whole instruction, or null as above.
-const uint32_t* SkipInstruction(const uint32_t* at, const uint32_t* end, bool arenaUav = false);
+const uint32_t* SkipInstruction(const uint32_t* at, const uint32_t* end, bool arenaUav, InstructionLayout& layout);
+inline const uint32_t* SkipInstruction(const uint32_t* at, const uint32_t* end, bool arenaUav = false) {
+  InstructionLayout layout;
+  return SkipInstruction(at, end, arenaUav, layout);
+}
 
 }  // namespace sc::il

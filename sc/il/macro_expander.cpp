@@ -20,9 +20,38 @@ constexpr int kDeepest = 256;
 constexpr uint32_t kMostSteps = 1u << 22;
 constexpr size_t kMostTokens = 1u << 24;
 
+struct Stop {};  // ends the expansion with Expansion::Unreadable
+
 // New numbers for the registers of one expansion.
 struct Bases {
   uint32_t in, out, temp, literal;
+};
+
+// The registers of one kind that a macro's body uses, each with its place in the order of first use.
+class Registers {
+ public:
+  void Add(uint32_t number) {
+    uint32_t& place = number < kNear ? Near(number) : far_[number];
+    if (!place) place = ++count_;
+  }
+  uint32_t size() const { return count_; }
+  uint32_t PlaceOf(uint32_t number) const {
+    if (number < near_.size() && near_[number]) return near_[number] - 1;
+    const auto found = far_.find(number);
+    if (found == far_.end()) throw Stop();
+    return found->second - 1;
+  }
+
+ private:
+  static constexpr uint32_t kNear = 1 << 14;
+  uint32_t& Near(uint32_t number) {
+    if (number >= near_.size()) near_.resize(number + 1);
+    return near_[number];
+  }
+
+  uint32_t count_ = 0;
+  std::vector<uint32_t> near_;                    // by number, the place + 1; 0: not used
+  std::unordered_map<uint32_t, uint32_t> far_;    // likewise, of high numbers
 };
 
 struct Macro {
@@ -30,8 +59,7 @@ struct Macro {
   const uint32_t* body = nullptr;  // null: called, but not defined yet
   uint32_t inputs = 0, outputs = 0;
   bool outlined = false;
-  // The registers that the body uses, each with its place in the order of first use.
-  std::unordered_map<uint32_t, uint32_t> temps, literals;
+  Registers temps, literals;
   std::vector<uint32_t> labels;    // that it defines
   // Of an outlined macro, once it is called or emitted.
   bool placed = false;
@@ -57,8 +85,6 @@ struct Frame {
   Labels labels = {};
 };
 
-struct Stop {};  // ends the expansion with Expansion::Unreadable
-
 class MacroExpander {
  public:
   MacroExpander(const uint32_t* tokens, uint32_t count) : begin(tokens), end(tokens + count) {}
@@ -66,6 +92,7 @@ class MacroExpander {
   ExpandedProgram Run() {
     try {
       const uint32_t* program = Scan();
+      output.tokens.reserve(end - begin);
       nextTemp = highestTemp + 1;
       nextLiteral = highestLiteral + 1;
       Emit(program[0]);
@@ -87,7 +114,7 @@ class MacroExpander {
 
   const uint32_t* Scan();  // the language token
   const uint32_t* ScanDefinition(const uint32_t* definition);
-  void ScanOperand(const uint32_t* at, Macro* macro);
+  const uint32_t* ScanOperand(const uint32_t* at, Macro* macro);
   const uint32_t* ScanInstruction(const uint32_t* at, Macro* macro);
   Macro& MacroOf(uint32_t id);
 
@@ -99,7 +126,7 @@ class MacroExpander {
   void Place(Macro& macro);
   Bases NewBases(const Macro& macro);
   Labels NewLabels(const std::vector<uint32_t>& own);
-  void CopyInstruction(const uint32_t* at, const uint32_t* after, const Frame& frame);
+  void CopyInstruction(const uint32_t* at, const uint32_t* after, const InstructionLayout& layout, const Frame& frame);
   const uint32_t* CopyOperand(const uint32_t* at, const Frame& frame);
   void EmitTemp(uint32_t number) { EmitRegister(RegisterTypeBits(reg::r), number); }
   void EmitRegister(uint32_t token, uint32_t number);
@@ -108,7 +135,11 @@ class MacroExpander {
 
   // The instruction's end. Stops at what can't be expanded, and when the expansion has no end.
   const uint32_t* Next(const uint32_t* at) {
-    const uint32_t* after = SkipInstruction(at, end, IsArena(*at));
+    InstructionLayout layout;
+    return Next(at, layout);
+  }
+  const uint32_t* Next(const uint32_t* at, InstructionLayout& layout) {
+    const uint32_t* after = SkipInstruction(at, end, IsArena(*at), layout);
     if (!after || HasProperty(OpcodeOf(*at), NOEXPAND)) throw Stop();
     if (++steps > kMostSteps || output.tokens.size() > kMostTokens) throw Stop();
     return after;
@@ -210,27 +241,23 @@ const uint32_t* MacroExpander::ScanDefinition(const uint32_t* definition) {
 }
 
 const uint32_t* MacroExpander::ScanInstruction(const uint32_t* at, Macro* macro) {
-  const uint32_t* after = Next(at);
-  NoteUav(*at);
   InstructionLayout layout;
-  ReadLayout(at, end, IsArena(*at), layout);
+  const uint32_t* after = Next(at, layout);
+  NoteUav(*at);
   const uint32_t* operand = layout.operands;
-  for (uint32_t i = layout.dsts + layout.srcs; i; --i) {
-    ScanOperand(operand, macro);
-    operand = SkipOperand(operand, end);
-  }
+  for (uint32_t i = layout.dsts + layout.srcs; i; --i) operand = ScanOperand(operand, macro);
   if (NamesLabel(OpcodeOf(*at))) labels.insert(after[-1]);
   if (macro && OpcodeOf(*at) == IL_label) macro->labels.push_back(after[-1]);
   if (OpcodeOf(*at) == IL_mcall) MacroOf(ControlOf(*at));
   return after;
 }
 
-// Its register, and those that index it.
-void MacroExpander::ScanOperand(const uint32_t* at, Macro* macro) {
+// Its register, and those that index it. Returns its end.
+const uint32_t* MacroExpander::ScanOperand(const uint32_t* at, Macro* macro) {
   const uint32_t type = RegisterTypeOf(*at), number = NumberOf(at);
   if (macro) {
-    if (type == reg::r) macro->temps.emplace(number, macro->temps.size());
-    if (type == reg::l) macro->literals.emplace(number, macro->literals.size());
+    if (type == reg::r) macro->temps.Add(number);
+    if (type == reg::l) macro->literals.Add(number);
   } else {
     if (type == reg::r) Raise(highestTemp, number);
     if (type == reg::l) Raise(highestLiteral, number);
@@ -239,12 +266,9 @@ void MacroExpander::ScanOperand(const uint32_t* at, Macro* macro) {
     const uint32_t token = *at++;
     at += (token & kLongNumber ? 1 : 0) + (token & kHasModifiers ? 1 : 0) +
           (RelativeModeOf(token) == 1 ? 1 : 0);
-    if (RelativeModeOf(token) == 2) {
-      ScanOperand(at, macro);
-      at = SkipOperand(at, end);
-    }
+    if (RelativeModeOf(token) == 2) at = ScanOperand(at, macro);
     at += token & kHasImmediate ? 1 : 0;
-    if (!(token & kSecondIndex)) return;
+    if (!(token & kSecondIndex)) return at;
   }
 }
 
@@ -268,7 +292,8 @@ void MacroExpander::NoteUav(uint32_t token) {
 const uint32_t* MacroExpander::Expand(const uint32_t* at, const Frame& frame) {
   if (frame.depth > kDeepest) throw Stop();
   while (at != end) {
-    const uint32_t* after = Next(at);
+    InstructionLayout layout;
+    const uint32_t* after = Next(at, layout);
     const uint32_t opcode = OpcodeOf(*at);
     switch (opcode) {
       case IL_end:
@@ -289,7 +314,7 @@ const uint32_t* MacroExpander::Expand(const uint32_t* at, const Frame& frame) {
           Expand(callee->second.body,
                  {Frame::InlinedFunction, nullptr, {}, frame.depth + 1, NewLabels(callee->second.labels)});
         else
-          CopyInstruction(at, after, frame);
+          CopyInstruction(at, after, layout, frame);
         break;
       }
       case IL_ret:
@@ -299,7 +324,7 @@ const uint32_t* MacroExpander::Expand(const uint32_t* at, const Frame& frame) {
         [[fallthrough]];
       default:
         NoteUav(*at);
-        CopyInstruction(at, after, frame);
+        CopyInstruction(at, after, layout, frame);
         if (NamesLabel(opcode))
           if (const auto label = frame.labels.find(after[-1]); label != frame.labels.end())
             output.tokens.back() = label->second;
@@ -380,10 +405,9 @@ void MacroExpander::EmitOutlined(Macro& macro) {
 
 // ---- Copying ----
 
-void MacroExpander::CopyInstruction(const uint32_t* at, const uint32_t* after, const Frame& frame) {
+void MacroExpander::CopyInstruction(const uint32_t* at, const uint32_t* after, const InstructionLayout& layout,
+                                    const Frame& frame) {
   if (!frame.macro) return Emit(at, after);
-  InstructionLayout layout;
-  ReadLayout(at, end, IsArena(*at), layout);
   Emit(at, layout.operands);
   at = layout.operands;
   for (uint32_t i = layout.dsts + layout.srcs; i; --i) at = CopyOperand(at, frame);
@@ -397,18 +421,12 @@ const uint32_t* MacroExpander::CopyOperand(const uint32_t* at, const Frame& fram
     Emit(at, after);
     return after;
   }
-  // The place of one of the body's own registers.
-  const auto placeOf = [](const std::unordered_map<uint32_t, uint32_t>& registers, uint32_t number) {
-    auto found = registers.find(number);
-    if (found == registers.end()) throw Stop();
-    return found->second;
-  };
   const uint32_t number = NumberOf(at);
   constexpr uint32_t typeMask = RegisterTypeBits(0x7f);
   const uint32_t asTemp = (*at & ~typeMask) | RegisterTypeBits(reg::r);
   switch (RegisterTypeOf(*at)) {
-    case reg::r: EmitRegister(*at, frame.bases.temp + placeOf(frame.macro->temps, number)); break;
-    case reg::l: EmitRegister(*at, frame.bases.literal + placeOf(frame.macro->literals, number)); break;
+    case reg::r: EmitRegister(*at, frame.bases.temp + frame.macro->temps.PlaceOf(number)); break;
+    case reg::l: EmitRegister(*at, frame.bases.literal + frame.macro->literals.PlaceOf(number)); break;
     case reg::in: EmitRegister(asTemp, frame.bases.in + number); break;
     case reg::out: EmitRegister(asTemp, frame.bases.out + number); break;
     default: EmitRegister(*at, number); break;

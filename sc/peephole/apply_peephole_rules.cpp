@@ -128,9 +128,19 @@ void SCPeephole::RunWorklist() {
 void SCPeephole::TryInstruction(SCInst* inst) {
   if (rewrites_ >= maxRewrites_) return;
   best_.pattern = nullptr;
-  for (uint32_t id : FindPeepholePatterns(inst->opcode)) {
-    const PeepholePattern& pattern = kPeepholePatterns[id];
-    if (compiler_->onlyRule >= 0 && uint32_t(compiler_->onlyRule) != id) continue;
+  uint32_t definitions = kAnyPeepholeDefinition, constants = 0;
+  bool vectors = false;
+  if (inst->GetSrcCount() > 8) definitions = ~0u, constants = 8;   // a phi may have thousands
+  else for (const SCSource& source : inst->srcs()) {
+    if (!source.opnd) continue;
+    constants += source.opnd->IsImm();
+    vectors |= source.opnd->IsVectorRegister();
+    if (const SCInst* definition = source.opnd->GetDefInst()) definitions |= PeepholeDefinitionBit(definition->opcode);
+  }
+  for (const PeepholeRootRule& rule : FindPeepholePatterns(inst->opcode)) {
+    if (!(rule.definitions & definitions) || rule.constants > constants || (rule.scalars && vectors)) continue;
+    const PeepholePattern& pattern = kPeepholePatterns[rule.id];
+    if (compiler_->onlyRule >= 0 && uint32_t(compiler_->onlyRule) != rule.id) continue;
     if (best_.pattern && matcher_.BenefitOf(pattern) <= best_.benefit) continue;
     if (pattern.phase > sweep_) {
       worklist_.Add(inst);

@@ -24,6 +24,7 @@ class Names:
     opcodes = {name: int(number) for number, name, *_ in rows}
     classes = {name: kind for _, name, kind, _ in rows}
     source_sizes = {name: re.findall(r"\w+", sizes) for *_, name, _, sizes in rows}
+    twins = dict(re.findall(r"^SC_OPCODE\( *\d+, *(\w+),.*?\.scalar\((\w+)\)", read("core/opcodes.def"), re.M))
     arithmetic = set(re.findall(r"^SC_INST_KIND\( *\d+, *(\w+),.*\b(?:Scalar|Vector)Alu\b", read("core/inst_kinds.def"), re.M))
     kinds = {name: int(number) for name, number in re.findall(r"^  (\w+) = (\d+),", read("core/operand.h"), re.M)}
     fields = [(kind, name, int(bit))
@@ -354,10 +355,32 @@ class Rule:
             f"{{\"{self.name}\", {self.id}, {self.options.get('benefit', 'PeepholePattern::kComputed')}, "
             f"{self.options.get('phase', 0)}, {int('inexact' in self.options or bool(self.clauses['inexact if']))}, "
             f"{int('requeue' in self.options)}, {int('never' in self.options)}, {count}, {len(sources)}, {len(targets)}, {len(self.letters)}, {', '.join(hooks)}}}")
+        entry = f"{{{self.id}, {self.constants_read()}, {int(self.reads_no_vectors())}, {self.definitions():#x}}}"
         for opcode in sources[-1]["opcodes"]:
-            entry = index.setdefault(Names.opcodes[opcode], [])
-            if self.id not in entry:
-                entry.append(self.id)
+            entries = index.setdefault(Names.opcodes[opcode], [])
+            if entry not in entries:
+                entries.append(entry)
+
+    # What a root's sources must be, for PeepholeRootRule. Rules of later sweeps are noted for them before they are tried.
+    def constants_read(self):
+        constant = re.compile(r"\{PeepholeOperand::(Any)?Immediate, \d+, \d+, 0,")
+        return 0 if "phase" in self.options else sum(map(bool, map(constant.match, self.insts["s"][-1]["operands"])))
+
+    def reads_no_vectors(self):
+        condition = f"HasNoVectorSources(s{len(self.insts['s']) - 1})"
+        return "phase" not in self.options and any(text.strip() == condition for *_, text in self.clauses["when"])
+
+    def definitions(self):
+        root = self.insts["s"][-1]
+        read = [int(match[1]) for operand in root["operands"]
+                if (match := re.match(r"\{PeepholeOperand::SourceResult, (\d+), \d+, 0,", operand))]
+        if "phase" in self.options or not read:
+            return 1 << 31
+        masks = []
+        for names in (self.insts["s"][at]["opcodes"] for at in read):
+            bits = {Names.opcodes[opcode] % 31 for name in names for opcode in (name, Names.twins.get(name, name))}
+            masks.append(sum(1 << bit for bit in bits))
+        return min(masks, key=lambda mask: bin(mask).count("1"))
 
 
 rule = None
@@ -377,10 +400,10 @@ for number, line in enumerate(read("peephole/rules.txt").split("\n"), 1):
         fail("no rule begins here")
 rule.finish()
 
-starts, ids = [], []
+starts, rules = [], []
 for opcode in range(max(Names.opcodes.values()) + 2):
-    starts.append(len(ids))
-    ids += index.get(opcode, [])
+    starts.append(len(rules))
+    rules += index.get(opcode, [])
 tables = "\n".join(str(table) for table in (opcodes, immediates, operands, results, fields, insts))
 rows = "".join(f"  {row},\n" for row in patterns)
 text = f"""// Made from rules.txt by compile_rules.py.
@@ -407,10 +430,10 @@ const PeepholePattern kPeepholePatterns[] = {{
 const uint32_t kPeepholePatternCount = {len(patterns)};
 
 static const uint16_t kStarts[] = {{{', '.join(map(str, starts))}}};
-static const uint16_t kIds[] = {{{', '.join(map(str, ids))}}};
+static const PeepholeRootRule kRootRules[] = {{{', '.join(rules)}}};
 
 PeepholePatternRange FindPeepholePatterns(uint32_t opcode) {{
-  return {{kIds + kStarts[opcode], kIds + kStarts[opcode + 1]}};
+  return {{kRootRules + kStarts[opcode], kRootRules + kStarts[opcode + 1]}};
 }}
 
 }}  // namespace sc

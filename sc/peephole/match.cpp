@@ -99,26 +99,48 @@ bool Allows(const PeepholeOperand& rule, const SCOperand* operand) {
   return !rule.kinds[0] || operand->kind == rule.kinds[0] || operand->kind == rule.kinds[1];
 }
 
-// Most rules fail at what the instructions read. That is seen before anything is noted.
-bool MayMatch(const PeepholePattern& pattern, const PeepholeInst& rule, const SCInst* inst);
-bool MayRead(const SCInst* inst, uint32_t i, const PeepholePattern& pattern, const PeepholeOperand& wanted) {
+// What a variable of the rule stands for, as far as that is certain before a match.
+struct Variables {
+  uint32_t known = 0;
+  const SCOperand* operands[kPeepholeMaxVariables];
+
+  bool MayBe(uint32_t i, const SCOperand* operand) {
+    if (!(known >> i & 1)) {
+      known |= 1u << i, operands[i] = operand;
+      return true;
+    }
+    return operands[i] == operand || (operand->IsImm() && operands[i]->IsImm() && operand->imm == operands[i]->imm);
+  }
+};
+
+// Most rules fail at what the instructions read. That is seen before anything is noted. Without variables, it isn't
+// certain that this is what the rule reads there.
+bool MayMatch(const PeepholePattern& pattern, const PeepholeInst& rule, const SCInst* inst, Variables* variables);
+bool MayRead(const SCInst* inst, uint32_t i, const PeepholePattern& pattern, const PeepholeOperand& wanted,
+             Variables* variables) {
   const SCOperand* operand = inst->GetSrc(i);
-  if (wanted.what != PeepholeOperand::SourceResult) return Allows(wanted, operand);
+  if (wanted.what != PeepholeOperand::SourceResult)
+    return Allows(wanted, operand) && (!variables || !operand || wanted.what == PeepholeOperand::Immediate ||
+                                       variables->MayBe(wanted.index, operand));
   const SCInst* definition = operand ? operand->GetDefInst() : nullptr;
   if (!definition) return !operand && wanted.optional;
   const PeepholeInst& rule = pattern.source(wanted.index);
   for (uint32_t k = 0; k < rule.opcodeCount; ++k) {
     const uint32_t opcode = kPeepholeOpcodes[rule.opcodes + k];
     if (definition->opcode == opcode || (!rule.exact && definition->opcode == SCOpcodeTable::Get(opcode).scalarEquivalent))
-      return MayMatch(pattern, rule, definition);
+      return MayMatch(pattern, rule, definition, variables);
   }
   return false;
 }
-bool MayMatch(const PeepholePattern& pattern, const PeepholeInst& rule, const SCInst* inst) {
-  const bool commutes = inst->row().commutative;
+bool MayMatch(const PeepholePattern& pattern, const PeepholeInst& rule, const SCInst* inst, Variables* variables) {
+  const auto isVariable = [&](uint32_t r) { return Operand(rule, r).what == PeepholeOperand::Variable; };
+  const bool commutes = inst->row().commutative && rule.operandCount > 1 &&
+                        !(isVariable(0) && isVariable(1) && Operand(rule, 0).index == Operand(rule, 1).index);
   for (uint32_t r = 0; r < rule.operandCount; ++r) {
     const PeepholeOperand& wanted = Operand(rule, r);
-    if (!MayRead(inst, r, pattern, wanted) && !(commutes && r < 2 && MayRead(inst, 1 - r, pattern, wanted)))
+    const bool isEither = commutes && r < 2;
+    if (!MayRead(inst, r, pattern, wanted, isEither ? nullptr : variables) &&
+        !(isEither && MayRead(inst, 1 - r, pattern, wanted, nullptr)))
       return false;
   }
   return CountSources(inst) <= rule.operandCount;
@@ -164,7 +186,8 @@ int32_t PeepholeMatcher::BenefitOf(const PeepholePattern& pattern) {
 
 bool PeepholeMatcher::Match(PeepholeMatchContext* match, const PeepholePattern& pattern, SCInst* root) {
   if (pattern.never || (pattern.inexact && !pattern.exactIf && compiler_->shaderInfo->AllowsEveryInst())) return false;
-  if (!MayMatch(pattern, pattern.root(), root)) return false;
+  Variables variables;
+  if (!MayMatch(pattern, pattern.root(), root, &variables)) return false;
   // Each instruction whose sources 0 and 1 may change places is tried in both orders: bit k of `order` is that of the
   // k-th one on the way. The other order may be better: the sum of two products, of which one has other readers.
   const int32_t most = BenefitOf(pattern);

@@ -83,11 +83,21 @@ extern const uint16_t kPeepholeOpcodes[];
 
 inline const PeepholeInst& PeepholePattern::source(uint32_t i) const { return kPeepholeInsts[first + i]; }
 
-// The rules whose root can have that opcode, by their ids.
+// A rule in the list of an opcode that its root can have, with what the root must read. Most rules fail at that, and so
+// many are tried that it is seen here, before anything else of them is read.
+struct PeepholeRootRule {
+  uint16_t id;
+  uint8_t constants;       // so many sources at least
+  bool scalars;            // no vector registers
+  uint32_t definitions;    // one of these bits at least, by opcode
+};
+constexpr uint32_t PeepholeDefinitionBit(uint32_t opcode) { return 1u << opcode % 31; }   // as in compile_rules.py
+constexpr uint32_t kAnyPeepholeDefinition = 1u << 31;
+
 struct PeepholePatternRange {
-  const uint16_t *first, *last;
-  const uint16_t* begin() const { return first; }
-  const uint16_t* end() const { return last; }
+  const PeepholeRootRule *first, *last;
+  const PeepholeRootRule* begin() const { return first; }
+  const PeepholeRootRule* end() const { return last; }
 };
 PeepholePatternRange FindPeepholePatterns(uint32_t opcode);
 

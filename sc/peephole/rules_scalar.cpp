@@ -28,7 +28,6 @@ namespace check {
 // From some chips on a vector instruction takes the halves of a register for nothing.
 bool PatternVop2ToSop2(const Match& match) {
   const SCInst* inst = match.GetMatchedInst(0);
-  if (!HasNoVectorSources(inst)) return false;
   const SCOperand* second = inst->GetSrc(1);
   if (!match.compiler->targetInfo->HasSubDwordFeature(SubDwordScalars) || !second->IsImm()) return true;
   return !(inst->opcode == V_LSHR_B32 && second->immLow == 16) &&

@@ -185,13 +185,15 @@ TEST(GpuBackEnd, BuiltAgain) {
   }
 }
 
-// Whoever asks for the IL binary finds each kernel's tokens, and can read them.
+// Whoever asks for the IL binary finds each kernel's tokens, with those of the functions that it calls, and can read them.
 TEST(GpuBackEnd, IlBinariesAreStored) {
   Compiler compiler;
   Binary binary("zoril", "Deverel");
-  const std::string source = "kernel void a(global int* x) { x[0] = 1; } kernel void b(global int* x) { x[0] *= x[1]; }";
+  const std::string source =
+      "__attribute__((noinline)) int f(int i) { return i ^ 5; }"
+      "kernel void a(global int* x) { x[0] = f(x[1]); } kernel void b(global int* x) { x[0] *= f(x[1]); }";
   vtcInsertSection(compiler, binary, source.data(), source.size(), VTC_SEC_SOURCE);
-  ASSERT_EQ(vtcCompile(compiler, binary, "", VTC_TYPE_OPENCL, VTC_TYPE_ZORIL_BINARY, nullptr), VTC_SUCCESS)
+  ASSERT_EQ(vtcCompile(compiler, binary, "-O0", VTC_TYPE_OPENCL, VTC_TYPE_ZORIL_BINARY, nullptr), VTC_SUCCESS)
       << compiler.log();
   for (const char* kernel : {"a", "b"}) {
     size_t size = 0;
@@ -201,6 +203,7 @@ TEST(GpuBackEnd, IlBinariesAreStored) {
     ASSERT_EQ(vtcConvertType(compiler, binary, nullptr, VTC_TYPE_ZORIL_BINARY), VTC_SUCCESS) << compiler.log();
     const std::string text = binary.symbol(compiler, VTC_SEC_INTERNAL, "__debugil_text");
     EXPECT_EQ(text.find("imul") != text.npos, *kernel == 'b') << text;
+    EXPECT_TRUE(text.find("ixor") != text.npos && text.find("ixor") == text.rfind("ixor")) << text;
   }
 }
 
