@@ -424,12 +424,13 @@ class Function:
         a, b = value.type, kind
         if a == b:
             return value
-        # LLVM takes constants of <3 x i32> apart into <3 x i24>, not four of them.
-        if a.lanes != b.lanes and a.bits * (a.lanes or 1) == b.bits * (b.lanes or 1) and max(a.bits, b.bits) % min(a.bits, b.bits) == 0:
+        # LLVM takes constants of <3 x i32> apart into <3 x i24>, not four of them, and crashes at i7 as <7 x i1>.
+        fits = max(a.bits, b.bits) % min(a.bits, b.bits) == 0 and (min(a.bits, b.bits) > 1 or max(a.lanes, b.lanes) in (2, 4, 8))
+        if a.lanes != b.lanes and a.bits * (a.lanes or 1) == b.bits * (b.lanes or 1) and fits:
             return self.emit(b, f"bitcast {{0}} to {b}", [value], lambda v: parts_of(whole_of(v, a), b))
         if a.lanes and not b.lanes:
             element = Int(a.bits)
-            if self.program.chance(0.6):
+            if a.bits == 1 or self.program.chance(0.6):      # LLVM mixes up places among the flags of overflows
                 at = I32.same(self.random.randrange(a.lanes))
             else:
                 at = self.binary("urem", self.operand(I32), I32.same(a.lanes))
