@@ -157,9 +157,13 @@ def differences(cc, run, seed):
     if without is None:
         return [f"{path}: no program of OpenCL C: {text[:1000]}"]
     path.write_text(program.text(without))
-    with judged.open("w") as file:
-        subprocess.run([*judge, "-include", path.with_suffix(".h"), path], check=True, stdout=file)
-    expected, text = results(run, judged)
+
+    def by_clang(*options):
+        with judged.open("w") as file:
+            subprocess.run([*judge, *options, "-include", path.with_suffix(".h"), path], check=True, stdout=file)
+        return results(run, judged)
+
+    expected, text = by_clang()
     if not expected:
         return [f"{path}: clang's program ends: {text}"]
     gpu = ["-t", generators.GPUS[seed % len(generators.GPUS)], *["-w"] * (seed // 2 % 2)]
@@ -173,9 +177,12 @@ def differences(cc, run, seed):
         if wrong or not found:
             problem = f"results {wrong} differ" if found else text[:3000]
             messages.append(f"{path} {' '.join(way)} {environment or ''}: {problem}")
-    if not messages:
+    # C doesn't say what (uint)-1.0f is. Clang's program ends where it meets such a conversion.
+    if all(message.endswith(" differ") for message in messages) and not (
+            messages and by_clang("-fsanitize=float-cast-overflow", "-fsanitize-trap=float-cast-overflow")[0]):
         for kind in (".cl", ".ll", ".h"):
             path.with_suffix(kind).unlink()
+        return []
     return messages
 
 
