@@ -430,7 +430,7 @@ class Function:
             return self.emit(b, f"bitcast {{0}} to {b}", [value], lambda v: parts_of(whole_of(v, a), b))
         if a.lanes and not b.lanes:
             element = Int(a.bits)
-            if a.bits == 1 or self.program.chance(0.6):      # LLVM mixes up places among the flags of overflows
+            if self.program.chance(0.6):
                 at = I32.same(self.random.randrange(a.lanes))
             else:
                 at = self.binary("urem", self.operand(I32), I32.same(a.lanes))
@@ -511,7 +511,8 @@ class Function:
         flag = kind.each(lambda a, b: int(not low <= exact(a, b) < low + (1 << n)))
         pair = Pair(kind, Int(1, kind.lanes))
         both = self.intrinsic(f"{sign}{name}.with.overflow.{kind.suffix}", pair, [a, b], lambda a, b: (value(a, b), flag(a, b)))
-        self.emit(pair.second, "extractvalue {0}, 1", [both], lambda v: v[1])
+        if not kind.lanes or self.program.on_gpu:            # LLVM mixes up the flags of vectors on processors
+            self.emit(pair.second, "extractvalue {0}, 1", [both], lambda v: v[1])
         return self.emit(kind, "extractvalue {0}, 0", [both], lambda v: v[0])
 
     # ---- Memory
