@@ -45,38 +45,18 @@ class HideChoices final : public FunctionPass {
     }
     for (SelectInst* choice : hidden) {
       auto* hides = new FreezeInst(choice, "", choice->getNextNode());
-      hides->setMetadata(kMark, MDNode::get(function.getContext(), {}));
+      hides->setMetadata(kHiddenMark, MDNode::get(function.getContext(), {}));
       choice->replaceUsesWithIf(hides, [&](const Use& use) { return use.getUser() != hides; });
     }
     return !hidden.empty();
   }
-  static constexpr const char* kMark = "zor.hidden";
 };
 char HideChoices::ID;
-
-class ShowChoices final : public FunctionPass {
- public:
-  static char ID;
-  ShowChoices() : FunctionPass(ID) { initializeShowChoicesPass(*PassRegistry::getPassRegistry()); }
-  void getAnalysisUsage(AnalysisUsage& usage) const override { usage.setPreservesCFG(); }
-
-  bool runOnFunction(Function& function) override {
-    const unsigned mark = function.getContext().getMDKindID(HideChoices::kMark);
-    bool any = false;
-    for (Instruction& instruction : make_early_inc_range(instructions(function)))
-      if (instruction.getOpcode() == Instruction::Freeze && instruction.getMetadata(mark)) {
-        instruction.replaceAllUsesWith(instruction.getOperand(0));
-        instruction.eraseFromParent();
-        any = true;
-      }
-    return any;
-  }
-};
-char ShowChoices::ID;
 
 }  // namespace
 
 INITIALIZE_PASS(HideChoices, "hide-choices", "Hide addresses with many places", false, false)
-INITIALIZE_PASS(ShowChoices, "show-choices", "Show addresses with many places", false, false)
 
-std::array<FunctionPass*, 3> createSplitObjectsPasses() { return {new HideChoices, createSROAPass(), new ShowChoices}; }
+std::array<FunctionPass*, 3> createSplitObjectsPasses() {
+  return {new HideChoices, createSROAPass(), createShowHiddenPass()};
+}

@@ -11,7 +11,7 @@
 #define FOR_EACH_OPENCL_PASS(PASS) \
   PASS(AfterLoopDeletion) PASS(BeforeLoopDeletion) PASS(ForgetTargets) PASS(GlobalOptimizer) PASS(HideChoices) \
   PASS(HideRecurrences) PASS(MemCombine) PASS(MergeRepeated) PASS(ReadLoopPragmas) PASS(ScalarReplArrayElem) \
-  PASS(ShowChoices) PASS(ShowRecurrences) PASS(SplitBlocks) PASS(VectorCoarsening) PASS(ZORDbgmove) \
+  PASS(ShowHidden) PASS(SplitBlocks) PASS(VectorCoarsening) PASS(ZORDbgmove) \
   PASS(ZORDoubleQuotients) PASS(ZORFenceInfoAnalysis) PASS(ZORInlineAll) PASS(ZORInlineCheap) \
   PASS(ZORInlineSingleCalls) PASS(ZORKeepCalls) PASS(ZORKernelPerfHint) PASS(ZORLivenessPrinter) \
   PASS(ZORLoopRegisters) PASS(ZORLowerToPreciseBuiltins) PASS(ZORMemoryCombined) PASS(ZORPeepholeOpt) \
@@ -36,6 +36,8 @@ llvm::FunctionPass* createMemCombinePass(unsigned maxWidth);  // bytes
 llvm::FunctionPass* createMergeRepeatedPass();
 llvm::ModulePass* createScalarReplArrayElemPass(unsigned bankWidth, unsigned maxElementSize);  // bytes
 llvm::FunctionPass* createShortMemoryDependencePass();
+constexpr const char* kHiddenMark = "zor.hidden";  // on an instruction that stands for its first operand ...
+llvm::FunctionPass* createShowHiddenPass();        // ... until this
 std::pair<llvm::FunctionPass*, llvm::FunctionPass*> createSplitBlocksPasses();  // to stand around CodeGenPrepare
 std::array<llvm::FunctionPass*, 3> createSplitObjectsPasses();
 llvm::ImmutablePass* createZORAliasAnalysisPass();
