@@ -39,7 +39,8 @@ static VtcError runOnThisStack(CompilerHandle* compiler, BinaryHandle* binary, V
                                const std::function<VtcError(PipelineRun&)>& work) {
   const host::CrashHandlers handlers;
   const LlvmRun llvm(wantsPassTiming() || (binary->buildOptions && !llvmOptionWords(binary).empty()));
-  auto context = std::make_unique<llvm::LLVMContext>();
+  std::unique_ptr<llvm::LLVMContext> context;  // without memory for it, LLVM ends the process
+  if (!host::survives([&] { context = std::make_unique<llvm::LLVMContext>(); })) throw std::bad_alloc();
   PipelineRun run{compiler, binary, log, *context};
   context->setDiagnosticHandler(std::make_unique<Listener>(run));
   try {

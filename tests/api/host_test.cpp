@@ -352,7 +352,12 @@ struct HostInOddState {
     const auto tryAll = [&](bool mayFail, int step) {
       for (int i = 0; i < kOutcomes; i += step) {
         if (!hasFolders && !strcmp(kPrograms[i / 2].what, "DLL")) continue;
-        const std::string text = outcome(i);
+        std::string text;
+        try {
+          text = outcome(i);
+        } catch (const std::bad_alloc&) {
+          text = "no memory for the host itself";
+        }
         bool right = text == usual[i];
         std::istringstream causes(mayFail ? mayFailFor : "");
         for (std::string cause; !right && std::getline(causes, cause, '|');) right = text.find(cause) != text.npos;
