@@ -475,6 +475,7 @@ void constant_to_text(const il_constant* constant, bool need_parens, text_output
     case ck_ptr_to_member: {
       const source_corresp* member =
           constant->ptm_is_routine ? static_cast<const source_corresp*>(constant->ptm_routine) : constant->ptm_field;
+      if (need_parens) parens.open();
       if (!member) cast_to_text(constant->type, out);
       if (!member) out.text += '0';
       else out.text += '&', entity_name_to_text(member, constant->ptm_is_routine ? iek_routine : iek_field, out);
