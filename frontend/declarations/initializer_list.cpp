@@ -77,8 +77,7 @@ il_constant* make_zero_initializer(il_type* type) {
     return value;
   }
   check_zero_value(lex.curr_token_position, type);
-  il_type* plain = skip_typerefs(type);
-  if (!has_parts(type) && plain->kind != tk_vector) {
+  if (!has_parts(type)) {
     il_constant zero{};
     make_zero_constant_of_type(type, &zero);
     return copy_constant(&zero);

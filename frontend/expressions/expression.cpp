@@ -74,7 +74,8 @@ void scan_unused_operand(operand& result, precedence level, uint32_t flags) {
     result.references = nullptr;
   }
   if (result.kind == ok_constant || result.kind == ok_error) return;
-  if (!is_arithmetic_or_pointer_type(result.type)) return error_on_operand(msg_expr_not_constant, result);
+  if (!is_arithmetic_or_pointer_type(result.type) && !is_vector_type(result.type))
+    return error_on_operand(msg_expr_not_constant, result);
   il_constant zero{};
   make_zero_constant_of_type(rvalue_type_of(result.type), &zero);
   source_position start = result.start_position, end = result.end_position;

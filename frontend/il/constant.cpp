@@ -330,6 +330,7 @@ void make_zero_constant_of_type(il_type* type, il_constant* constant) {
     case tk_integer: break;
     case tk_pointer: case tk_nullptr: constant->show_type = true; break; // the int 0, converted
     case tk_ptr_to_member: set_constant_kind(constant, ck_ptr_to_member); break;
+    case tk_vector: set_constant_kind(constant, ck_aggregate); break;    // what it doesn't mention is zero
     default: set_error_constant(constant); break;
   }
 }
