@@ -8,6 +8,7 @@ struct B { char b[2]; };
 // CHECK: variable r: char (&)[2], auto, dynamic init:
 // CHECK-NEXT: variable: "r", (char (&)[2])reference to N::s
 // CHECK: return (N::S::f(N::s) + ((int)(array-decay (ref-* r))[1]))
+// CHECK: return (N::s .* (&N::S::g))
 // CHECK: namespace N
 // CHECK-NEXT: type struct S {
 // CHECK-NEXT: {{\[\[}} public base class B (offset = 0) ]]
@@ -19,3 +20,4 @@ struct B { char b[2]; };
 // CHECK-NEXT: variable s: N::S
 namespace N { struct S : B { int f() { return g; } int g; } s; }
 int h() { char (&r)[2] = N::s.b; return N::s.f() + r[1]; }
+int i() { return N::s.*&N::S::g; }

@@ -58,6 +58,8 @@ int second() { return add(1, 2); }
 struct Shape { virtual int area() { return 1; } };
 struct Other { virtual int length() { return 1; } };
 struct Round : Shape, Other { int area() { return 2; } int length() { return 2; } };
+// VARIABLES-DAG: @unnamed = global %struct.__C1 zero
+struct { int i; } unnamed;
 int areas() { Shape s; Round r; Shape *p = &s; Other *o = &r; return p->area() + o->length(); }
 
 // Where there are closures, they can carry names to other units.
