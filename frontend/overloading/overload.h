@@ -35,7 +35,7 @@ struct candidate_function {
   std::vector<arg_match> matches;      // of the object whose member it is, then of each argument
   bool in_running = true;              // on every argument so far, none was better
   bool best_somewhere = false;
-  bool is_tolerated = false;           // C forbids a conversion that the call needs
+  bool is_tolerated = false;           // for want of a better one: C forbids a conversion that the call needs
   symbol* made_from = nullptr;         // a function template: others are better when all else is equal
   size_t argument_count = 0;
   uint8_t operator_kind = 0;           // of a built-in operator

@@ -274,6 +274,8 @@ TEST(ClassRules, Refused) {
          {"struct S { int i; S() local : i(1) { } S() { } }; struct T { int i; S t; };\n"
           "kernel void k() { local S s; }\nkernel void l() { local T t; }", "2:147 2:180w 3:147 3:180w", {"--c++"}},
          {"namespace { kernel void k(global int *o) { } kernel void k(global float *o) { } }", "", {"--c++"}},
+         {"namespace N { struct A { operator int(); }; int *native_sqrt(A); } int *f(N::A a) { return native_sqrt(a); }",
+          "", {"--c++"}},
          {"struct S { ~S() global; }; void f(global S *s) { s->~S(); }\nvoid g() { S s; }", "2:318", {"--c++"}},
          {"class S { S(const global S &); public: S(); S(const S &); }; S f(); void g() { S s = f(); }\n"
           "class T { public: T(); T(const T &); private: T(const global T &); }; T h(); void k() { T t = h(); }", "", {"--c++"}},
