@@ -210,6 +210,7 @@ void compare_on_each_argument(std::vector<candidate_function>& candidates, bool&
   auto takes_object = [](const candidate_function& c) { return c.matches[0].param_type || c.conversion; };
   size_t first = std::any_of(candidates.begin(), candidates.end(), takes_object) ? 0 : 1;
   std::vector<candidate_function*> best;
+  for (candidate_function& candidate : candidates) candidate.best_somewhere = candidate.matches.size() == first;   // f()
   for (size_t i = first; i < candidates[0].matches.size(); ++i) {
     best.clear();
     for (candidate_function& candidate : candidates) {

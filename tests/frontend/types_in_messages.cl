@@ -15,6 +15,8 @@ template <decltype(nullptr) N> struct Null {};
 namespace N { template <class T, int n> using Row = T[n]; template <class T> struct Cell {}; }
 template <template <class> class T> struct Grid {};
 template <class T> void one(T);
+void none(int = 0);
+void none(char = 0);
 void known() {
   z = late;                                      // CHECK:      operand types are: Z = auto (int)->float
   z = &late;                                     // CHECK:      operand types are: Z = auto (*)(int)->float
@@ -27,7 +29,8 @@ void known() {
   z = Paint<Color::green>();                     // CHECK:      operand types are: Z = Paint<Color::green>
   z = Null<nullptr>();                           // CHECK:      operand types are: Z = Null<nullptr>
   one<int>();                                    // CHECK: no instance of function template "one" matches the argument list
-  extern N::Row<int, 3> *rows;
+  none();                                        // CHECK:      function "none(char)"
+  extern N::Row<int, 3> *rows;                   // CHECK-NEXT: function "none(int)"
   z = rows;                                      // CHECK:      operand types are: Z = N::Row<int, 3> *
 }
 
