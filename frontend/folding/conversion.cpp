@@ -155,6 +155,8 @@ void convert(const il_constant* source, il_constant* result, uint32_t flags, fol
   } else if (is_nullptr_type(type)) {
     set_truth_value(result, false);
     result->show_type = true;
+  } else if (is_vector_type(type) && !is_vector_type(source->type) && f.value_required) {
+    fill_vector(source, result, flags, f);
   } else if (is_vector_type(type) || is_vector_type(source->type) ||
              (!(flags & ccv_implicit) && opt.vla_enabled && type_contains_vla(type))) {
     f.not_folded = true;

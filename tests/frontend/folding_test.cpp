@@ -164,8 +164,10 @@ TEST_F(Folding, Conversions) {
   EXPECT_FALSE(is_null_pointer_constant(&pointer));
   EXPECT_TRUE(is_zero_or_null_constant(&pointer));
   type_change_constant(&null, TypeReader::read("int4"), true, not_folded, {});
+  EXPECT_FALSE(not_folded);
+  type_change_constant(&null, TypeReader::read("int"), true, not_folded, {});
   EXPECT_TRUE(not_folded);
-  EXPECT_EQ(null.kind, ck_integer);      // as it was
+  EXPECT_EQ(null.kind, ck_aggregate);    // as it was
 }
 
 TEST_F(Folding, Addresses) {
