@@ -219,6 +219,7 @@ void convert_lvalue_to_rvalue(operand& op) {
   if (!value && fold_string_literal_subscript(node, folded)) value = &folded;
   if (value) {
     replace_by_constant(op, *value);
+    op.type = op.constant.type = rvalue_type_of(op.type);                // a vector's has the variable's qualifiers
   } else if (in_constant) {
     return error_on_operand(msg_expr_not_constant, op);
   } else {
