@@ -1,7 +1,12 @@
 // LLVM's optimiser of global variables. Its old form works out how often each block runs, for every function that it
 // looks at and each time anew, without ever asking for it: most of the time that a large program takes.
+#include <llvm/Analysis/BlockFrequencyInfo.h>
+#include <llvm/Analysis/BranchProbabilityInfo.h>
+#include <llvm/Analysis/LoopInfo.h>
+#include <llvm/Analysis/PostDominators.h>
 #include <llvm/Analysis/TargetLibraryInfo.h>
-#include <llvm/Passes/PassBuilder.h>
+#include <llvm/Analysis/TargetTransformInfo.h>
+#include <llvm/IR/Dominators.h>
 #include <llvm/Transforms/IPO/GlobalDCE.h>
 #include <llvm/Transforms/IPO/GlobalOpt.h>
 
@@ -11,14 +16,17 @@ using namespace llvm;
 
 namespace {
 
+template <class... Analyses, class Manager>
+void offer(Manager& manager) {
+  (manager.registerPass([] { return Analyses(); }), ...);
+}
+
 struct GlobalOptimizer : ModulePass {
   static char ID;
   GlobalOptimizer() : ModulePass(ID) { initializeGlobalOptimizerPass(*PassRegistry::getPassRegistry()); }
 
   bool runOnModule(Module& program) override {
-    LoopAnalysisManager loops;
     FunctionAnalysisManager functions;
-    CGSCCAnalysisManager components;
     ModuleAnalysisManager modules;
     // As in the pipeline: a kernel's functions only share their names with those of the C library.
     functions.registerPass([] {
@@ -26,13 +34,12 @@ struct GlobalOptimizer : ModulePass {
       names.disableAllFunctions();
       return TargetLibraryAnalysis(names);
     });
-    PassBuilder builder;
-    builder.registerModuleAnalyses(modules);
-    builder.registerCGSCCAnalyses(components);
-    builder.registerFunctionAnalyses(functions);
-    builder.registerLoopAnalyses(loops);
-    builder.crossRegisterProxies(loops, functions, components, modules);
-    const PreservedAnalyses rest = GlobalDCEPass().run(program, modules);   // most functions are never called
+    // What the two ask for. LLVM's own list of analyses would bring every pass that it has.
+    offer<PassInstrumentationAnalysis, TargetIRAnalysis, DominatorTreeAnalysis, PostDominatorTreeAnalysis, LoopAnalysis,
+          BranchProbabilityAnalysis, BlockFrequencyAnalysis>(functions);
+    offer<PassInstrumentationAnalysis>(modules);
+    modules.registerPass([&] { return FunctionAnalysisManagerModuleProxy(functions); });
+    const PreservedAnalyses rest = GlobalDCEPass().run(program, modules);  // most functions are never called
     return !GlobalOptPass().run(program, modules).areAllPreserved() || !rest.areAllPreserved();
   }
 };
