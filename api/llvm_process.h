@@ -1,8 +1,8 @@
 // What LLVM keeps for the whole process: option values, pass timing, and the handler of fatal errors.
 //
-// Compiles of several threads run side by side, and the host may use LLVM too. So a run that sets options waits
-// until it is alone, and others wait for it; and what a run changes is put back before anyone else looks. So it is in a
-// child that the host forks meanwhile.
+// Compiles of several threads run side by side, and the host may use LLVM too, where that isn't inside this library. So
+// a run that sets options waits until it is alone, and others wait for it; and what a run changes is put back before
+// anyone else looks. So it is in a child that the host forks meanwhile.
 #pragma once
 
 #include <functional>

@@ -605,7 +605,8 @@ typedef struct CompilerLibraryLoader {
 } CompilerLibraryLoader;
 
 /* `phase` is what `create` returned; `context` is the pipeline's llvm::LLVMContext, `module` an
- * llvm::Module in it. */
+ * llvm::Module in it. On 64-bit hosts they belong to an LLVM that is inside this library: hand them on to built-in
+ * phases, never to another LLVM. */
 typedef void* (*VtcPhaseCreate)(struct CompilerHandle*, BinaryHandle*, VtcLogFunc, VtcError*);
 typedef VtcError (*VtcPhaseDestroy)(void* phase);
 typedef void* (*VtcPhaseRead)(void* phase, const void* data, size_t size, void* context, VtcError*);

@@ -7,7 +7,7 @@ set -euo pipefail
 
 packages=(
   make cmake ninja-build ccache python3 binutils g++
-  clang-14 llvm-14 llvm-14-dev llvm-14-tools   # builtins to bitcode, headers, table generator, FileCheck
+  clang-14 llvm-14 llvm-14-dev llvm-14-tools   # builtins to bitcode, LLVM itself, table generator, FileCheck
   libelf-dev libboost-dev googletest
   libmpfr-dev                             # judges the built-in functions (make accuracy)
   binutils-mingw-w64-x86-64               # the x86 back end's external assembler
