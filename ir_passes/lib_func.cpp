@@ -6,9 +6,9 @@
 #include <llvm/IR/Module.h>
 
 #include <algorithm>
-#include <array>
 
 #include "common/object_types.h"
+#include "common/rows_by_name.h"
 
 using namespace llvm;
 
@@ -189,24 +189,24 @@ uint8_t consumeVectorSize(StringRef& text) {
   return 1;
 }
 
-const auto sorted = [] {
-  std::array<LibFunc, std::size(kRules) - 1> ids;
-  for (unsigned i = 0; i < ids.size(); ++i) ids[i] = LibFunc(i + 1);
-  std::sort(ids.begin(), ids.end(), [](LibFunc a, LibFunc b) { return mainRule(a).name < mainRule(b).name; });
-  return ids;
-}();
+constexpr RowsByName kByName({
+    "",
+#define LIB_FUNC(name, ...) #name,
+#include "ir_passes/lib_func.def"
+#undef LIB_FUNC
+});
 
 // The longest name at the beginning of the text. The names are sorted: those that begin like the text are always
 // neighbours, and fewer with each character.
 LibFunc matchName(StringRef text) {
-  const auto* first = sorted.begin();
-  const auto* last = sorted.end();
+  const auto* first = kByName.rows.begin() + 1;  // the nameless one
+  const auto* last = kByName.rows.end();
   LibFunc found = LibFunc::none;
   for (size_t i = 0; i < text.size() && first != last; ++i) {
-    const auto at = [i](LibFunc id) { return i < mainRule(id).name.size() ? mainRule(id).name[i] : '\0'; };
-    first = std::partition_point(first, last, [&](LibFunc id) { return at(id) < text[i]; });
-    last = std::partition_point(first, last, [&](LibFunc id) { return at(id) == text[i]; });
-    if (first != last && mainRule(*first).name.size() == i + 1) found = *first;
+    const auto at = [i](size_t row) { return i < kRules[row].name.size() ? kRules[row].name[i] : '\0'; };
+    first = std::partition_point(first, last, [&](size_t row) { return at(row) < text[i]; });
+    last = std::partition_point(first, last, [&](size_t row) { return at(row) == text[i]; });
+    if (first != last && kRules[*first].name.size() == i + 1) found = LibFunc(*first);
   }
   return found;
 }

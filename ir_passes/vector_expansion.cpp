@@ -7,9 +7,10 @@
 // stores.
 #include "ir_passes/vector_expansion.h"
 
-#include <llvm/ADT/StringMap.h>
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/Module.h>
+
+#include "common/rows_by_name.h"
 
 using namespace llvm;
 
@@ -17,23 +18,27 @@ namespace {
 
 // What the names before the types say.
 struct Family {
+  std::string_view name;
   bool worksByElement = false;
   bool hasSecondResult = false;
 };
 
-const StringMap<Family> kFamilies = [] {
-  enum { each, whole };
-  StringMap<Family> families;
 #define FE_BUILTINS(when)
 #define FE_EXTENSION_BUILTINS(extension)
-#define FE_BUILTIN(name, level, kind, family, way, ...) \
-  families[StringRef(name).take_until([](char c) { return c == '#' || c == '@'; })] = {way == each, family == 457};
+enum { each, whole };
+constexpr std::string_view familyOf(std::string_view name) { return name.substr(0, name.find_first_of("#@")); }
+constexpr Family kFamilies[] = {
+#define FE_BUILTIN(name, level, kind, family, way, ...) {familyOf(name), way == each, family == 457},
 #include "frontend/opencl/builtins.def"
+#undef FE_BUILTIN
+};
+constexpr RowsByName kByName({
+#define FE_BUILTIN(name, ...) familyOf(name),
+#include "frontend/opencl/builtins.def"
+#undef FE_BUILTIN
+});
 #undef FE_BUILTINS
 #undef FE_EXTENSION_BUILTINS
-#undef FE_BUILTIN
-  return families;
-}();
 
 // "__fract_g8f32": the family "fract", the letter 'g', the width 8, the element "f32".
 struct BuiltinName {
@@ -145,9 +150,9 @@ void CLVectorExpansion::define(Function& function, const BuiltinName& name, bool
 
 void CLVectorExpansion::expand(const Function& declaration) {
   BuiltinName name(declaration.getName());
-  const Family family = kFamilies.lookup(name.family);
-  if (name.width < 2 || !family.worksByElement) return;
-  const bool hasPointer = family.hasSecondResult;
+  const size_t family = kByName.find(name.family, [](size_t row) { return StringRef(kFamilies[row].name); });
+  if (name.width < 2 || family == std::size(kFamilies) || !kFamilies[family].worksByElement) return;
+  const bool hasPointer = kFamilies[family].hasSecondResult;
   auto* const value = dyn_cast<FixedVectorType>(declaration.getReturnType());
   const auto fits = [&](const Argument& a) {
     if (hasPointer && a.getArgNo() == 1) return a.getType() == value->getPointerTo(spaceOf(name.letter));

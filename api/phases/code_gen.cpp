@@ -301,16 +301,14 @@ void packLanesOfVariables(llvm::Module& module) {
   }
 }
 
-const llvm::StringSet<> namesOfLibrary = [] {
-  llvm::StringSet<> names;
-  for (const char* name : {
+bool isOfLibrary(llvm::StringRef name) {
+  static constexpr llvm::StringRef names[] = {
 #define HANDLE_LIBCALL(code, name) static_cast<const char*>(name),
 #include <llvm/IR/RuntimeLibcalls.def>
 #undef HANDLE_LIBCALL
-       })
-    if (name) names.insert(name);
-  return names;
-}();
+  };
+  return !name.empty() && llvm::is_contained(names, name);
+}
 
 // LLVM copies memory and takes remainders on its own account, and calls sinf or sincos where the module has llvm.sin.
 bool mayLLVMCall(llvm::StringRef name, const llvm::Module& module) {
@@ -331,7 +329,7 @@ void renameLookalikes(llvm::Module& module) {
     return function && !library.getLibFunc(*function, ignored) && mayLLVMCall(value.getName(), module);
   };
   for (llvm::GlobalValue& value : module.global_values())
-    if (!value.isDeclaration() && namesOfLibrary.count(value.getName()) &&
+    if (!value.isDeclaration() && isOfLibrary(value.getName()) &&
         (isWhole || value.hasLocalLinkage() || isOther(value)))
       value.setName("own." + value.getName());
 }

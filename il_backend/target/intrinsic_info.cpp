@@ -1,8 +1,9 @@
 #include "il_backend/target/intrinsic_info.h"
 
-#include <llvm/ADT/StringMap.h>
 #include <llvm/ADT/Twine.h>
 #include <llvm/IR/Intrinsics.h>
+
+#include "common/rows_by_name.h"
 
 using namespace llvm;
 
@@ -15,15 +16,21 @@ const ZORILIntrinsicInfo::Row kRows[] = {
 #undef ZORIL_INTRINSIC
 };
 
-const struct Names {
-  StringMap<unsigned> byName, byBuiltin;
-  Names() {
-    for (unsigned i = 0; i < std::size(kRows); ++i) {
-      byName[kRows[i].name] = kFirst + i;
-      byBuiltin[kRows[i].builtin] = kFirst + i;
-    }
-  }
-} names;
+constexpr RowsByName kByName({
+#define ZORIL_INTRINSIC(name, ...) name,
+#include "il_backend/target/intrinsics.def"
+#undef ZORIL_INTRINSIC
+});
+constexpr RowsByName kByBuiltin({
+#define ZORIL_INTRINSIC(name, builtin, ...) builtin,
+#include "il_backend/target/intrinsics.def"
+#undef ZORIL_INTRINSIC
+});
+
+unsigned idOfRow(size_t row) { return row < std::size(kRows) ? kFirst + unsigned(row) : 0; }
+unsigned idOfBuiltin(StringRef name) {
+  return idOfRow(kByBuiltin.find(name, [](size_t row) { return kRows[row].builtin; }));
+}
 
 // What stands behind the last '_' of a built-in function's name, if it is a type: "_v4f32".
 size_t typeSuffixLength(StringRef name) {
@@ -40,7 +47,9 @@ size_t typeSuffixLength(StringRef name) {
 const ZORILIntrinsicInfo::Row* ZORILIntrinsicInfo::rowOf(unsigned id) {
   return id >= kFirst && id - kFirst < std::size(kRows) ? &kRows[id - kFirst] : nullptr;
 }
-unsigned ZORILIntrinsicInfo::idOf(StringRef name) { return names.byName.lookup(name); }
+unsigned ZORILIntrinsicInfo::idOf(StringRef name) {
+  return idOfRow(kByName.find(name, [](size_t row) { return kRows[row].name; }));
+}
 
 std::string ZORILIntrinsicInfo::getName(unsigned id, Type**, unsigned) const {
   const Row* row = rowOf(id);
@@ -49,7 +58,6 @@ std::string ZORILIntrinsicInfo::getName(unsigned id, Type**, unsigned) const {
 
 unsigned ZORILIntrinsicInfo::lookupName(const char* text, unsigned length) const {
   const StringRef name(text, length);
-  const StringMap<unsigned>& builtins = names.byBuiltin;
   if (length >= 6 && name[5] == 'Z' && name.drop_front(5).startswith("ZORIL.")) {
     // A short name takes a longer one for itself and a type.
     const StringRef rest = name.drop_front(11);
@@ -60,12 +68,12 @@ unsigned ZORILIntrinsicInfo::lookupName(const char* text, unsigned length) const
   if (name == "__atomic_inc_counter32") return idOf("append.alloc.i32");
   if (name == "__atomic_dec_counter32") return idOf("append.consume.i32");
   if (name.startswith("__atom"))
-    return builtins.lookup(name.startswith("__atomic") ? name.str() : ("__atomic" + name.drop_front(6)).str());
-  if (const size_t suffix = typeSuffixLength(name)) return builtins.lookup(name.drop_back(suffix));
+    return idOfBuiltin(name.startswith("__atomic") ? name.str() : ("__atomic" + name.drop_front(6)).str());
+  if (const size_t suffix = typeSuffixLength(name)) return idOfBuiltin(name.drop_back(suffix));
   for (const char* element : {"f16", "i16", "u16"})
     for (const char* width : {"v2", "v4"})
-      if (name.endswith(std::string(width) + element)) return builtins.lookup((name.drop_back(5) + element).str());
-  return builtins.lookup(name);
+      if (name.endswith(std::string(width) + element)) return idOfBuiltin((name.drop_back(5) + element).str());
+  return idOfBuiltin(name);
 }
 
 bool ZORILIntrinsicInfo::isOverloaded(unsigned id) const {
