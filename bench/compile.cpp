@@ -3,6 +3,7 @@
 //     from LLVM IR to an x86 object     beside LLVM's own pipeline and code generator on the same text
 //     from OpenCL C to an x86 object    beside clang as a library, for small programs
 //     in several threads                beside one
+//     of a new process                  the first one after loading the library, and the next
 //     of a program eight times as long  for the host and a GPU, in many shapes. More than 16 times as long is too much,
 //                                       unless clang takes that, too
 //
@@ -382,6 +383,30 @@ void inThreads() {
   }
 }
 
+// The best of each, for a process has them only once. Page faults tell how much memory is touched for the first time.
+void inNewProcess() {
+  printf("%-24s %22s %22s %22s\n", "a new process", "loading the library", "first compile", "second compile");
+  for (const auto& [name, target] : {std::pair("  for the host", k64Bit ? " x86-64 Generic" : " x86 Generic"),
+                                     std::pair("  for a GPU", " zoril Deverel")}) {
+    struct Part {
+      double milliseconds = 1e9;
+      long faults = 0;
+    } best[3];
+    for (int turn = 0; turn < 20; ++turn) {
+      FILE* const output = popen((std::string(NEW_PROCESS) + target).c_str(), "r");
+      for (Part& part : best) {
+        Part now;
+        if (fscanf(output, "%lf %ld", &now.milliseconds, &now.faults) != 2) exit(1);
+        if (now.milliseconds < part.milliseconds) part = now;
+      }
+      pclose(output);
+    }
+    printf("%-24s", name);
+    for (const Part& part : best) printf("%7.2f ms %5ld faults", part.milliseconds, part.faults);
+    puts("");
+  }
+}
+
 void withLength() {
   struct Side {
     const char* name;
@@ -419,7 +444,8 @@ int main(int count, char** words) {
   const struct {
     const char* name;
     void (*run)();
-  } parts[] = {{"llvm", besideLlvm}, {"clang", besideClang}, {"threads", inThreads}, {"growth", withLength}};
+  } parts[] = {{"llvm", besideLlvm}, {"clang", besideClang}, {"threads", inThreads},
+               {"start", inNewProcess}, {"growth", withLength}};
   for (const auto& part : parts)
     if (count < 2 || !strcmp(words[1], part.name)) part.run(), puts("");
 }
