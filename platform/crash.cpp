@@ -80,7 +80,7 @@ class SignalStack {
   SignalStack() {
     sigaltstack(nullptr, &old);
     if (!(old.ss_flags & SS_DISABLE)) return;
-    memory = std::make_unique<char[]>(kStackSize);
+    memory.reset(new char[kStackSize]);  // not filled with zeros, which takes longer than all else here
     const stack_t ours = {memory.get(), 0, kStackSize};
     sigaltstack(&ours, nullptr);
   }

@@ -1,9 +1,14 @@
 #include "platform/stack.h"
 
 #include <pthread.h>
+#include <sys/auxv.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
+#include <sys/syscall.h>
 #include <ucontext.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <cstdint>
 #include <exception>
 #include <new>
@@ -23,7 +28,8 @@ constexpr size_t kNeeded = 6 << 20, kSize = 32 << 20;  // its frames are much la
 #else
 constexpr size_t kNeeded = 2 << 20, kSize = 8 << 20;
 #endif
-constexpr size_t kGuard = 1 << 20;  // may not be touched: a large frame can't jump over it
+constexpr size_t kMostOfMain = 64 << 20;  // nothing else lies so near to it
+constexpr size_t kGuard = 1 << 20;        // may not be touched: a large frame can't jump over it
 
 // The part of memory in which a thread's stack pointer moves.
 struct Stack {
@@ -31,7 +37,17 @@ struct Stack {
   bool hasRoomAt(const char* place) const { return place >= begin && place < end && size_t(place - begin) >= kNeeded; }
 };
 
+// The main thread's stack grows on demand, down from the name of the program. To learn its size, the C library would read
+// the list of all that the process has in memory.
+Stack stackOfMainThread() {
+  auto* const end = reinterpret_cast<char*>(getauxval(AT_EXECFN));
+  rlimit limit;
+  if (!end || getrlimit(RLIMIT_STACK, &limit)) return {};
+  return {end - std::min<rlim_t>(limit.rlim_cur, kMostOfMain), end};
+}
+
 Stack stackOfThread() {
+  if (syscall(SYS_gettid) == getpid()) return stackOfMainThread();
   Stack stack;
   pthread_attr_t attributes;
   if (pthread_getattr_np(pthread_self(), &attributes)) return stack;
