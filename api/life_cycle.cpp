@@ -1,8 +1,5 @@
 // The life of a compiler, and what all compilers of the process share: LLVM's registries and its pass timing.
 #include <llvm/IR/PassTimingInfo.h>
-#include <llvm/InitializePasses.h>
-#include <llvm/Pass.h>
-#include <llvm/PassRegistry.h>
 #include <llvm/Support/Signals.h>
 #include <llvm/Support/TargetSelect.h>
 
@@ -14,6 +11,7 @@
 #include "api/loaders.h"
 #include "api/slots.h"
 #include "il_backend/zoril_target.h"
+#include "ir_passes/passes.h"
 #include "platform/fork.h"
 
 namespace {
@@ -93,17 +91,7 @@ void* builtin::init(CompilerHandle* compiler, uint32_t, uint32_t, VtcError* err)
   LLVMInitializeX86Disassembler();
   registerZorilTarget();
 
-  llvm::PassRegistry& passes = *llvm::PassRegistry::getPassRegistry();
-  llvm::initializeCore(passes);
-  llvm::initializeTransformUtils(passes);
-  llvm::initializeScalarOpts(passes);
-  llvm::initializeInstCombine(passes);
-  llvm::initializeIPO(passes);
-  llvm::initializeInstrumentation(passes);
-  llvm::initializeAnalysis(passes);
-  llvm::initializeCodeGen(passes);
-  llvm::initializeTarget(passes);
-  llvm::initializeCFGuardPass(passes);  // for DLLs. Later the registry may be locked by a thread that a fork left behind
+  initializeOpenCLPasses();
   setError(err, VTC_SUCCESS);
   return compiler;
 }

@@ -27,7 +27,7 @@ FOR_EACH_OPENCL_PASS(PASS)
 #undef PASS
 }  // namespace llvm
 
-void initializeOpenCLPasses();                       // all of them, and those of LLVM
+void initializeOpenCLPasses();                       // all of them, and those of LLVM that compiles use
 std::string findUnknownPass(llvm::StringRef names);  // with colons between them. Empty: there are passes for all
 
 std::array<llvm::FunctionPass*, 3> createCombineInstructionsPasses();

@@ -7,6 +7,7 @@
 #include <llvm/IR/Module.h>
 #include <llvm/IR/Verifier.h>
 #include <llvm/IRReader/IRReader.h>
+#include <llvm/InitializePasses.h>
 #include <llvm/Support/SourceMgr.h>
 #include <llvm/Support/raw_ostream.h>
 #include <unistd.h>
@@ -64,8 +65,10 @@ void* optimize(void* phase, void* module, void* context, VtcError* err) {
 void* runPasses(void* phase, void* module, void* context, VtcError* err) {
   if (!phaseAs<LlvmCompilerPhase>(phase)->parseLlvmOptions()) return nullptr;
   llvm::PassRegistry& registry = *llvm::PassRegistry::getPassRegistry();
-  initializeOpenCLPasses();
-  initializeSpirPasses(registry);
+  for (auto* initialize :
+       {llvm::initializeCore, llvm::initializeTransformUtils, llvm::initializeScalarOpts, llvm::initializeInstCombine,
+        llvm::initializeIPO, llvm::initializeAnalysis, initializeSpirPasses})
+    initialize(registry);
   llvm::legacy::PassManager passes;
   llvm::SmallVector<llvm::StringRef, 8> names;
   llvm::StringRef(state.passes).split(names, ',');
