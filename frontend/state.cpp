@@ -173,7 +173,7 @@ void reset_run_state(const run_request& request) {
     host::atThreadEnd([] { delete state; });
   }
   nesting.stack_start = static_cast<const char*>(__builtin_frame_address(0));
-  job.source_is_temporary = request.source_is_temporary;
+  job.source = request.source;
   opt.spir_mode = request.spir_mode;
   opt.force_disable_spir = request.force_disable_spir;
   opt.emit_kind = request.emit_kind;

@@ -28,7 +28,7 @@ extern process_state process;
 struct run_request {
   bool spir_mode = false;
   bool force_disable_spir = false;
-  bool source_is_temporary = false;    // as run_job has it
+  const std::string* source = nullptr; // as run_job has it
   uint32_t emit_kind = 1;              // as settings::emit_kind
   // Gets the finished program, inside the run, when the source had no error; its IL is gone afterwards.
   void (*back_end)(void* client) = nullptr;

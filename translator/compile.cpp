@@ -57,7 +57,7 @@ std::vector<std::string> splitCommandLine(const std::string& text) {
 }
 
 int tav2llvmCompile(const std::string& optionText, std::string& module, std::string* types,
-                    const std::string& sourceName, const std::function<void(llvm::Module&)>& loadSpir,
+                    const std::string* source, const std::function<void(llvm::Module&)>& loadSpir,
                     const std::vector<std::string>& otherSources) {
   const tav2llvm::OclOption options(optionText);
   const std::vector<std::string> words = splitCommandLine(options.frontEndCommandLine);
@@ -66,9 +66,9 @@ int tav2llvmCompile(const std::string& optionText, std::string& module, std::str
 
   fe::run_request request;
   request.spir_mode = getenv("ZOR_OPENCL_SPIR");
-  request.source_is_temporary = !sourceName.empty();     // what has another name has no place that counts
+  request.source = source;
   request.other_sources = otherSources;
-  ModuleRequest wanted{module, types, sourceName, options, loadSpir};
+  ModuleRequest wanted{module, types, source ? "kernel.cl" : "", options, loadSpir};
   request.back_end = [](void* data) { tav2llvmGenerateModule(*static_cast<const ModuleRequest*>(data)); };
   request.client = &wanted;
   return fe::fe_run_compilation_guarded(int(arguments.size()), arguments.data(), request);

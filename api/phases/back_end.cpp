@@ -130,10 +130,10 @@ bool X86BackEndPhase::runTool(const char* name, const char* shortName, std::vect
 
 bool X86BackEndPhase::buildDll(std::string_view assembly) {
   const bool is32Bit = binary->target.arch == VTC_ARCH_X86;
-  const host::TemporaryPlace place;
-  if (place.path.empty()) return fail("Error: no folder for temporary files can be made. " + place.problem + "\n");
-  const host::TemporaryFile source(place.path + ".s"), object(place.path + ".obj"), runtime(place.path + "_zorrt.o"),
-      dll(place.path + ".dll");
+  host::TemporaryPlace place;
+  if (place.path().empty()) return fail("Error: no folder for temporary files can be made. " + place.problem + "\n");
+  const host::TemporaryFile source(place.path() + ".s"), object(place.path() + ".obj"), runtime(place.path() + "_zorrt.o"),
+      dll(place.path() + ".dll");
 
   if (!host::writeFile(source.path, assembly.data(), assembly.size()))
     return fail("Internal error: fail to open an internal file!\n");

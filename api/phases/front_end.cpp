@@ -1,15 +1,18 @@
 // The front-end phase: OpenCL C or LLVM IR in, an LLVM module out.
 //
-// The front end is a compiler with a command line of its own, so source travels through files:
+// The front end is a compiler with a command line of its own:
 //
 //     vuz --error_output "/proc/self/fd/8" --emit=llvmbc --opencl=1.2 -D__ZOR__=1 …  "/tmp/…/7.cl"
 //
 // It gives bitcode, which also goes into the binary; its diagnostics go into the build log. The file for these comes
-// first, for what is wrong with an option behind it shall be told there, too.
+// first, for what is wrong with an option behind it shall be told there, too. The source gets a file only if a debugger
+// shall find it.
 
 #include <llvm/IR/Module.h>
 #include <llvm/IR/Verifier.h>
 #include <llvm/Support/raw_ostream.h>
+
+#include <optional>
 
 #include "api/phases/llvm_phase.h"
 #include "api/slots.h"
@@ -47,18 +50,23 @@ int OCLFrontend::compile(std::string_view source) {
   const OptionValues& v = options->values;
   const bool keepsSource = isX86Target(binary->target) && v.g;  // for the debugger
   host::TemporaryPlace place;
-  const auto write = [&](const std::string& path) { return host::writeFile(path, source.data(), source.size()); };
-  host::TemporaryFile sourceFile(place.file(".cl", true));  // messages name it
-  std::string sourcePath = sourceFile.path;
-  if (!write(sourcePath) && (keepsSource || !write(sourcePath = place.file(".cl")))) {
-    log += sourcePath.empty() ? "Error: no folder for temporary files can be made. " + place.problem + "\n"
-                              : "Error: the source can't be written to " + sourcePath + ".\n";
-    return 1;
+  std::optional<host::TemporaryFile> sourceFile;
+  if (keepsSource) {
+    if (place.path().empty()) {
+      log += "Error: no folder for temporary files can be made. " + place.problem + "\n";
+      return 1;
+    }
+    sourceFile.emplace(place.path() + ".cl");
+    if (!host::writeFile(sourceFile->path, source.data(), source.size())) {
+      log += "Error: the source can't be written to " + sourceFile->path + ".\n";
+      return 1;
+    }
   }
+  const std::string sourcePath = sourceFile ? sourceFile->path : host::nameWithoutFile(".cl");
   if (v.dumpFlags & DUMP_SOURCE) dumpSource(source);
 
   const uint64_t start = v.time ? host::timerNow() : 0;
-  // The source may be the section itself: from here on only the file counts.
+  const std::string sourceText(source);  // may be the section itself
   if (!hasFlag(binary, VTC_BIF_KEEP_SOURCE))
     compiler->clLoader.removeSection(compiler, binary, VTC_SEC_SOURCE);
 
@@ -66,7 +74,7 @@ int OCLFrontend::compile(std::string_view source) {
   const auto run = [&](const std::string& errorPath, const std::string& mode, std::string& output) {
     return tav2llvmCompile(
         "vuz --error_output \"" + errorPath + "\" " + common + mode + " \"" + sourcePath + "\" ", output,
-        nullptr, keepsSource ? "" : "kernel.cl", [&](llvm::Module& module) { spir::load(module, hasImages()); });
+        nullptr, sourceFile ? nullptr : &sourceText, [&](llvm::Module& module) { spir::load(module, hasImages()); });
   };
   host::TemporaryFile errors(place.file(".log"));
   int status = run(errors.path, "", text);
@@ -88,9 +96,9 @@ int OCLFrontend::compile(std::string_view source) {
   std::string diagnostics;
   if (host::readFile(errors.path, diagnostics)) log += diagnostics;
 
-  if (keepsSource) {
-    sourceFile.keep = true;
-    options->debugSourcePath = sourceFile.path;
+  if (sourceFile) {
+    sourceFile->keep = true;
+    options->debugSourcePath = sourceFile->path;
   }
   return status;
 }

@@ -8,7 +8,6 @@
 #include "frontend/base/settings.h"
 #include "frontend/base/trace.h"
 #include "frontend/diagnostics/diag_state.h"
-#include "platform/host.h"
 
 namespace fe {
 
@@ -149,20 +148,14 @@ uint32_t crc32_of_string(const char* text, uint32_t previous) {
   return ~crc;
 }
 
-static std::string text_of_file(const char* name) {
-  std::string text;
-  host::readFile(name, text);
-  return text;
-}
-
 const char* make_module_id(const char* seed) {
   std::string& id = file_names.module_id;
   if (!id.empty()) return id.c_str();
-  // A temporary file has a name, a place and a time that mean nothing: the same source gets the same id.
+  // Without a file there is no place and no time that means anything: the same source gets the same id.
   const char* file = opt.primary_source_file_name ? opt.primary_source_file_name : "";
-  std::string unique = seed ? seed : job.source_is_temporary ? text_of_file(file) : file_modification_time_text(file);
+  std::string unique = seed ? seed : job.source ? *job.source : file_modification_time_text(file);
   if (unique.empty() && !seed) unique = time_text(job.start_time);
-  std::string place = seed || job.source_is_temporary ? "" : host_files.current_directory_name;
+  std::string place = seed || job.source ? "" : host_files.current_directory_name;
   bool tracing = trace.debug_tracing && debug_flag_is_set("module_id");
   if (tracing)
     fprintf(diag.debug_output_file, "make_module_id: str1 = %s, str2 = %s\n", unique.c_str(),
@@ -173,7 +166,7 @@ const char* make_module_id(const char* seed) {
     unique = hash;
     place.clear();
   }
-  const char* base = job.source_is_temporary ? "" : base_file_name(file);
+  const char* base = job.source ? "" : base_file_name(file);
   id = "_" + std::to_string(strlen(base)) + "_" + base + "_" + unique;
   if (!place.empty()) id += "_" + place;
   for (char& c : id)

@@ -12,7 +12,7 @@ struct run_job {
   struct macro { const char* text; bool undefine; };
   std::vector<macro> macros;           // in the order given
   std::vector<const char*> preincludes, macro_preincludes;
-  bool source_is_temporary = false;    // written for this run alone
+  const std::string* source = nullptr; // the first one's text, when no file has it. Its name then means nothing
 
   std::vector<idle_unit> other_units;  // read behind the first one
 

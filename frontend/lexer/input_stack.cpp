@@ -9,6 +9,7 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/file_errors.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/il_state.h"
 #include "frontend/lexer/directive.h"
 #include "frontend/lexer/lexer.h"
 #include "frontend/lexer/pp_output.h"
@@ -19,11 +20,10 @@ namespace {
 
 constexpr size_t kMaxNestedFiles = 200, kMaxSameFile = 10;
 
-std::unique_ptr<source_text> read_source_text(FILE* file) {
+std::unique_ptr<source_text> make_source_text(std::string read) {
   auto text = std::make_unique<source_text>();
   std::string& content = text->content;
-  char buffer[65536];
-  for (size_t count; (count = fread(buffer, 1, sizeof buffer, file)) > 0;) content.append(buffer, count);
+  content.swap(read);
   if (content.compare(0, 3, "\xef\xbb\xbf") == 0) content.erase(0, 3);  // some editors mark UTF-8 like this
   if (size_t end = content.find('\x1a'); end != std::string::npos) content.resize(end); // ends a text on some hosts
   if (content.find('\r') != std::string::npos) {
@@ -39,6 +39,13 @@ std::unique_ptr<source_text> read_source_text(FILE* file) {
   text->may_have_trigraphs = opt.source_dialect != dialect_old_c && content.find("??") != std::string::npos;
   text->has_nulls = memchr(content.data(), 0, content.size()) != nullptr;
   return text;
+}
+
+std::unique_ptr<source_text> read_source_text(FILE* file) {
+  std::string content;
+  char buffer[65536];
+  for (size_t count; (count = fread(buffer, 1, sizeof buffer, file)) > 0;) content.append(buffer, count);
+  return make_source_text(std::move(content));
 }
 
 // Null: no such file. Other failures are reported when `flags` says so.
@@ -159,6 +166,7 @@ bool search(const std::string& name, include_kind kind, bool is_angle, found_fil
   if (kind == include_next && input_stack.top().found_in != list.end()) dir = std::next(input_stack.top().found_in);
   if (list.empty()) catastrophe_here(msg_cannot_open_source_file_no_dirs, name.c_str());
   for (; dir != list.end(); ++dir) {
+    if (job.source && dir->name == file_names.primary_source_dir) continue;  // who could have made that folder?
     found.found_in = dir;
     if (try_name(*dir->name ? compose_file_name(dir->name, name.c_str()) : name, found)) return true;
   }
@@ -169,9 +177,10 @@ bool search(const std::string& name, include_kind kind, bool is_angle, found_fil
 
 void push_primary_source(const char* name) {
   source_text* text;
-  if (strcmp(name, "-") == 0) {
-    auto& place = input_stack.texts["-"];
-    place = read_source_text(stdin);
+  const bool is_given = job.source && il.is_primary_trans_unit;
+  if (is_given || strcmp(name, "-") == 0) {
+    auto& place = input_stack.texts[name];
+    place = is_given ? make_source_text(*job.source) : read_source_text(stdin);
     text = place.get();
   } else {
     file_open_status status;

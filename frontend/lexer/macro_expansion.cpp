@@ -317,6 +317,7 @@ bool special_text(const macro_def& def, std::string& text) {
     case sm_counter: text = std::to_string(macros.counter++); return true;
     case sm_timestamp: {
       std::string time = input_stack.files.empty() ? "" : file_modification_time_text(input_stack.top().full_name);
+      if (time.empty() && job.source) time = time_text(job.start_time);
       text = '"' + (time.empty() ? "<unknown>" : time) + '"';
       return true;
     }

@@ -155,7 +155,7 @@ void prescan() {
 
 // "" for a source that the library wrote itself: it has another name each time.
 std::string primary_source_directory() {
-  return job.source_is_temporary ? "" : normalize_file_name(file_names.primary_source_dir);
+  return job.source ? "" : normalize_file_name(file_names.primary_source_dir);
 }
 
 // Types and constants that a unit has from the start follow it, also where the environment chose it, not an option.

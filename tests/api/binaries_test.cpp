@@ -133,7 +133,7 @@ TEST(Binaries, FailingWrites) {
   setrlimit(RLIMIT_FSIZE, &small);
   EXPECT_EQ(vtcWriteToFile(binary, path.c_str()), VTC_SYS_ERROR);
   EXPECT_EQ(vtcWriteToFile(binary, older.c_str()), VTC_SYS_ERROR);
-  EXPECT_EQ(vtcCompile(compiler, binary, "", VTC_TYPE_OPENCL, VTC_TYPE_LLVMIR_BINARY, nullptr), VTC_FRONTEND_FAILURE);
+  EXPECT_EQ(vtcCompile(compiler, binary, "-g", VTC_TYPE_OPENCL, VTC_TYPE_LLVMIR_BINARY, nullptr), VTC_FRONTEND_FAILURE);
   setrlimit(RLIMIT_FSIZE, &before);
   signal(SIGXFSZ, handler);
   EXPECT_NE(access(path.c_str(), F_OK), 0);

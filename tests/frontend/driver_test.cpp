@@ -136,14 +136,10 @@ TEST_F(HostFiles, Names) {
   EXPECT_STREQ(make_module_id("abc"), "_4_k_cl_abc");
   file_names.module_id.clear();
   EXPECT_STREQ(make_module_id("123456789"), "_4_k_cl_cbf43926");
-  // Nothing tells from where and when a temporary file comes.
-  const std::string source = "/tmp/names_" + std::to_string(getpid()) + ".cl";
-  std::ofstream(source) << "123456789";
-  opt.primary_source_file_name = source.c_str();
-  job.source_is_temporary = true;
+  const std::string source = "123456789";                  // in no file
+  job.source = &source;
   file_names.module_id.clear();
   EXPECT_STREQ(make_module_id(), "_0__cbf43926");
-  unlink(source.c_str());
 }
 
 TEST_F(HostFiles, IncludeDirectories) {

@@ -22,8 +22,8 @@ struct WorkingDirectory {
 };
 
 TEST(Host, ModulesNeverComeFromTheCurrentDirectory) {
-  const host::TemporaryPlace place;
-  fs::path directory = fs::path(place.path + ".v2");
+  host::TemporaryPlace place;
+  fs::path directory = fs::path(place.path() + ".v2");
   fs::create_directory(directory);
   fs::copy_file(TEST_MODULES "/test_phases.so", directory / "found_here.so");
   {
@@ -48,9 +48,9 @@ TEST(Host, ModulesNeverComeFromTheCurrentDirectory) {
 TEST(Host, TemporaryFilesLieInAPrivateDirectory) {
   fs::path directory;
   {
-    const host::TemporaryPlace first, second;
-    EXPECT_NE(first.path, second.path);
-    directory = fs::path(first.path).parent_path();
+    host::TemporaryPlace first, second;
+    EXPECT_NE(first.path(), second.path());
+    directory = fs::path(first.path()).parent_path();
     struct stat s;
     ASSERT_EQ(lstat(directory.c_str(), &s), 0);
     EXPECT_EQ(s.st_mode & 0777, 0700u);
@@ -63,22 +63,22 @@ TEST(Host, TemporaryFilesLieInAPrivateDirectory) {
     } else {
       fs::path own;
       {
-        const host::TemporaryPlace third;
-        own = fs::path(third.path).parent_path();
+        host::TemporaryPlace third;
+        own = fs::path(third.path()).parent_path();
       }
       _exit(own == directory || fs::exists(own));
     }
 
     fs::remove_all(directory);  // a clean-up of the machine
-    const host::TemporaryPlace third;
-    EXPECT_TRUE(host::writeFile(third.path, "abc", 3));
+    host::TemporaryPlace third;
+    EXPECT_TRUE(host::writeFile(third.path(), "abc", 3));
     std::string content;
-    EXPECT_TRUE(host::readFile(third.path, content));
+    EXPECT_TRUE(host::readFile(third.path(), content));
     EXPECT_EQ(content, "abc");
-    host::removeFile(third.path);
-    EXPECT_FALSE(fs::exists(third.path));
-    host::removeFile(third.path);
-    directory = fs::path(third.path).parent_path();
+    host::removeFile(third.path());
+    EXPECT_FALSE(fs::exists(third.path()));
+    host::removeFile(third.path());
+    directory = fs::path(third.path()).parent_path();
   }
   EXPECT_FALSE(fs::exists(directory));
 }

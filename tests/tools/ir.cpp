@@ -49,7 +49,7 @@ int main(int argc, char** argv) {
     line += '"';
   }
   std::string text, types;
-  if (const int status = tav2llvmCompile(line, text, &types, "", nullptr, otherSources)) return status;
+  if (const int status = tav2llvmCompile(line, text, &types, nullptr, nullptr, otherSources)) return status;
   if (typesFile) {
     std::ofstream(typesFile, std::ios::binary) << types;
     return printTypes(typesFile);

@@ -9,14 +9,14 @@
 #include <thread>
 
 static std::string moduleOf(const std::string& source, const std::string& options = "",
-                            const std::string& sourceName = "") {
+                            bool isInFile = true) {
   static std::atomic<int> number;
   const std::string path = "/tmp/translator-" + std::to_string(getpid()) + "-" + std::to_string(number++) + ".cl";
-  std::ofstream(path) << source;
+  if (isInFile) std::ofstream(path) << source;
   std::string text;
   const int status =
       tav2llvmCompile("vuz --emit=llvm --march=x86-64 --error_output " + path + ".log " + options + " " + path, text,
-                      nullptr, sourceName);
+                      nullptr, isInFile ? nullptr : &source);
   unlink(path.c_str());
   unlink((path + ".log").c_str());
   return status ? "failed" : text;
@@ -46,11 +46,24 @@ TEST(Compile, AllOptionsCount) {
   EXPECT_NE(moduleOf("int f(void) { return " + sum + "; }", options).find("store i32 44850"), std::string::npos);
 }
 
-TEST(Compile, WhereTheSourceLiesMakesNoDifference) {
-  const char* source = "int f(int x) {\n#pragma unroll\n  for (int i = 0; i < 4; ++i) x *= x;\n  return x;\n}\n";
-  const std::string text = moduleOf(source, "-g", "k.cl");
-  EXPECT_EQ(moduleOf(source, "-g", "k.cl"), text);
-  EXPECT_NE(text.find("!DIFile(filename: \"k.cl\""), std::string::npos) << text;
+TEST(Compile, ASourceInNoFileCanDoWhatFilesCan) {
+  const char* source = "#ifndef AGAIN\n#define AGAIN\n#include __FILE__\n"
+                       "int f(int x) {\n#pragma unroll\n  for (int i = 0; i < times; ++i) x *= x;\n  return x;\n}\n"
+                       "#else\nenum { times = sizeof __TIMESTAMP__ };\n#endif\n";
+  const std::string text = moduleOf(source, "-g", false);
+  EXPECT_EQ(moduleOf(source, "-g", false), text);  // whatever the command line calls it
+  EXPECT_NE(text.find("!DIFile(filename: \"kernel.cl\""), std::string::npos) << text;
+  EXPECT_NE(text.find("icmp slt i32 %tmp, 25"), std::string::npos) << text;
+}
+
+// Its name is no place: anybody may have put files there.
+TEST(Compile, ASourceInNoFileHasNoNeighbours) {
+  const std::string name = "translator-" + std::to_string(getpid()) + ".h", source = "#include \"" + name + "\"\n";
+  std::ofstream("/tmp/" + name) << "enum { one = 1 };\n";
+  EXPECT_NE(moduleOf(source), "failed");
+  EXPECT_EQ(moduleOf(source, "", false), "failed");
+  EXPECT_NE(moduleOf(source, "-I/tmp", false), "failed");
+  unlink(("/tmp/" + name).c_str());
 }
 
 TEST(Compile, ThreadsGetWhatEachGetsAlone) {
