@@ -16,21 +16,29 @@ void Arena::Destroy(Compiler* owner, Arena*& slot) {
   slot = nullptr;
 }
 
+// Most programs are small, and so is what most passes need: a chunk is cleared bit by bit, as far as it is used. `end_` is
+// where that ends, and so where allocations come here.
 void Arena::NewChunk(uint32_t size, bool fill) {
-  uint32_t rounded = Aligned(size);
-  uint32_t payload = rounded > chunkSize_ ? rounded : chunkSize_;
-  if (rounded < size || payload > INT32_MAX) owner_->FatalError(SCFatalMemory);
-  uint32_t total = payload + sizeof(Chunk);
-  Chunk* chunk = TakeSpare(total);
-  if (!chunk) {
-    chunk = static_cast<Chunk*>(owner_->Alloc(total));
-    chunk->size = total;
+  constexpr uint32_t kStep = 2048;
+  const uint32_t rounded = Aligned(size);
+  const auto left = [&] { return uint32_t(reinterpret_cast<char*>(chunks_) + chunks_->size - current_); };
+  if (!chunks_ || rounded < size || rounded > left()) {
+    uint32_t payload = rounded > chunkSize_ ? rounded : chunkSize_;
+    if (rounded < size || payload > INT32_MAX) owner_->FatalError(SCFatalMemory);
+    uint32_t total = payload + sizeof(Chunk);
+    Chunk* chunk = TakeSpare(total);
+    if (!chunk) {
+      chunk = static_cast<Chunk*>(owner_->Alloc(total));
+      chunk->size = total;
+    }
+    chunk->next = chunks_;
+    chunks_ = chunk;
+    current_ = end_ = reinterpret_cast<char*>(chunk + 1);
+    if (!fill && rounded > chunkSize_) return void(end_ += rounded);
   }
-  if (fill || rounded <= chunkSize_) memset(chunk + 1, 0, total - sizeof(Chunk));
-  chunk->next = chunks_;
-  chunks_ = chunk;
-  current_ = reinterpret_cast<char*>(chunk + 1);
-  end_ = reinterpret_cast<char*>(chunk) + total;
+  char* const cleared = current_ + (left() - rounded > kStep ? rounded + kStep : left());
+  memset(end_, 0, cleared - end_);
+  end_ = cleared;
 }
 
 // Large ones are few: what grows with the program and is made once a pass. The smallest that suffices is taken.
