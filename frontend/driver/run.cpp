@@ -36,7 +36,7 @@ void fe_init_modules() {
   derive_target_configuration();
 }
 
-[[noreturn]] void fe_run_compilation(int argc, const char* const* argv, const run_request& request) {
+int fe_run_compilation(int argc, const char* const* argv, const run_request& request) {
   time_stamp start;
   job.start_time = time(nullptr);
   process_command_line(argc, argv);
@@ -60,7 +60,7 @@ void fe_init_modules() {
 
   write_error_summary();
   if (opt.timing) print_timing_line("Total compilation time", start);
-  exit_front_end(diag.error_count ? sev_error : diag.warning_count ? sev_warning : sev_none);
+  return diag.error_count ? 2 : 0;
 }
 
 // What was read before a fatal error is still written.
@@ -84,7 +84,7 @@ int fe_run_compilation_guarded(int argc, const char* const* argv, const run_requ
   int code = 4;
   reset_run_state(request);
   try {
-    fe_run_compilation(argc, argv, request);
+    code = fe_run_compilation(argc, argv, request);
   } catch (const front_end_exit& exit) {
     code = exit.code;
   } catch (const std::bad_alloc&) {

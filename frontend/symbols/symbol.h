@@ -300,7 +300,7 @@ struct symbol_counts {                 // allocated records
 };
 
 struct symbol_state {
-  std::vector<symbol_header*> symbol_table = std::vector<symbol_header*>(1 << 14); // buckets: a power of two
+  std::vector<symbol_header*> symbol_table = std::vector<symbol_header*>(1 << 10); // buckets: a power of two
   uint32_t names_in_table = 0;
   symbol_header* opname_symbol_table[46] = {};
   symbol_header *error_header = nullptr, *unnamed_tag_header = nullptr, *anonymous_parent_object_header = nullptr,
