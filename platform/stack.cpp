@@ -28,8 +28,8 @@ constexpr size_t kNeeded = 6 << 20, kSize = 32 << 20;  // its frames are much la
 #else
 constexpr size_t kNeeded = 2 << 20, kSize = 8 << 20;
 #endif
-constexpr size_t kMostOfMain = 64 << 20;  // nothing else lies so near to it
-constexpr size_t kGuard = 1 << 20;        // may not be touched: a large frame can't jump over it
+constexpr size_t kMostOfMain = 8 << 20;  // whatever the limit: nothing else lies so near to it
+constexpr size_t kGuard = 1 << 20;       // may not be touched: a large frame can't jump over it
 
 // The part of memory in which a thread's stack pointer moves.
 struct Stack {
