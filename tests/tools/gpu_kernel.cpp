@@ -70,6 +70,7 @@ GpuKernel::GpuKernel(uint32_t family, const std::vector<uint32_t>& il, const std
   if (error)
     throw std::runtime_error(printed + "the program doesn't compile: internal error " + std::to_string(error) +
                              " in \"" + compile.step + "\"");
+  messages = std::move(printed);
   code_ = std::move(compile.client.code);
   output_ = compile.output;
   restarts_ = compile.restarts;

@@ -38,6 +38,7 @@ class GpuKernel : public GpuHost {
   GpuProgramLayout layout;
   bool isModule = false;           // `kernel` tells of the arguments, as for kernels that the library made
   std::vector<std::string> names;  // to which these records point
+  std::string messages;            // of the compile, printed already
   std::function<void(const sctest::Executor::Wave&, uint32_t)> watch;  // as the executor's
 
   // As many as registers and local memory allow on a vector unit, and what a wave then costs: the time that it takes

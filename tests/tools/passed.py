@@ -40,16 +40,20 @@ def state(files, programs, more=""):
     return total.hexdigest()
 
 
-def unless_before(name, state_now, run):
-    """run(), which returns what went wrong, unless the test passed in the same state."""
+def code(build, others):
+    """What the library is made of, but for the folders OTHERS."""
+    return sorted(file for file in build.glob("*/lib*.a") if file.parent.name not in {*others, "tests"})
+
+
+def unless_before(name, states_now, run):
+    """run(), which returns what went wrong, unless the test passed in one of the states that it is in now."""
     if "PASSED" not in os.environ:
         return run()
     note = pathlib.Path(os.environ["PASSED"], name.replace("/", "~"))
-    now = state_now()
-    if note.exists() and note.read_text() == now:
+    if note.exists() and set(note.read_text().split()) & set(states_now()):
         return None
     print(f"Testing {name}\n", end="", flush=True)
     wrong = run()
     if not wrong:
-        note.write_text(now)
+        note.write_text("\n".join(states_now()))
     return wrong

@@ -29,7 +29,6 @@
 #include <deque>
 #include <fstream>
 #include <iterator>
-#include <memory>
 #include <sstream>
 #include <vector>
 
@@ -38,6 +37,7 @@
 #include "tools/gpu_module.h"
 #include "tools/gpu_program.h"
 #include "tools/host_kernel.h"
+#include "tools/known.h"
 #include "tools/printf_buffer.h"
 #include "vtc.h"
 #include "sc/families.h"
@@ -61,6 +61,7 @@ struct Request {
   std::string chip = "host", kernel, options, file;
   bool widePointers = false, listsCode = false, counts = false;
   sctest::NamedSwitches switches;
+  std::string words;                                   // all of the command line but the file's name
   size_t globalSize[3] = {1, 1, 1}, localSize[3] = {1, 1, 1}, offset[3] = {};
   std::vector<Argument> arguments;
 };
@@ -90,6 +91,8 @@ Request readCommandLine(int argc, char** argv) {
   if (optind == argc) throw std::runtime_error(kUsage);
   request.file = argv[optind];
   for (int i = optind + 1; i < argc; ++i) request.arguments.emplace_back(argv[i]);
+  for (int i = 1; i < argc; ++i)
+    if (i != optind) request.words += argv[i] + std::string(1, '\0');
   return request;
 }
 
@@ -213,16 +216,17 @@ struct Compilation {
     const bool isOpencl = endsIn(request.file, ".cl"), isSpir = endsIn(request.file, ".spir");
     vtcInsertSection(compiler.get(), binary.get(), text.data(), text.size(),
                      isOpencl ? VTC_SEC_SOURCE : isSpir ? VTC_SEC_SPIR : VTC_SEC_LLVMIR);
-    error = vtcCompile(compiler.get(), binary.get(), request.options.c_str(),
-                       isOpencl ? VTC_TYPE_OPENCL : isSpir ? VTC_TYPE_SPIR_BINARY : VTC_TYPE_LLVMIR_BINARY, to, nullptr);
-    fputs(vtcGetCompilerLog(compiler.get()), stderr);
+    std::string log;
+    error = compileUnlessKnown(compiler.get(), binary, request.options,
+                               isOpencl ? VTC_TYPE_OPENCL : isSpir ? VTC_TYPE_SPIR_BINARY : VTC_TYPE_LLVMIR_BINARY, to, log);
+    fputs(log.c_str(), stderr);
     if (error) throw std::runtime_error(request.file + " doesn't compile");
     data = static_cast<const char*>(vtcExtractSection(compiler.get(), binary.get(), &size, section, &error));
     if (!data) throw std::runtime_error("there is no code");
   }
 
-  std::unique_ptr<CompilerHandle, decltype(&vtcCompilerFini)> compiler{nullptr, vtcCompilerFini};
-  std::unique_ptr<BinaryHandle, decltype(&vtcBinaryFini)> binary{nullptr, vtcBinaryFini};
+  OwnedCompiler compiler{nullptr, vtcCompilerFini};
+  OwnedBinary binary{nullptr, vtcBinaryFini};
   const char* data;
   size_t size;
 };
@@ -237,6 +241,11 @@ void runHere(const Request& request) {
 }
 
 // ---- On GPUs
+
+// For tests/tools/run_cases.py, which asks for it.
+void noteGpu() {
+  if (const char* const note = getenv("RAN_ON_GPU")) std::ofstream{note};
+}
 
 // The IL text of a file.
 std::string ilTextOf(uint32_t family, const Request& request) {
@@ -260,9 +269,21 @@ void printCounts(const GpuKernel& kernel) {
 
 GpuHost::Sizes range(const size_t (&size)[3]) { return {uint32_t(size[0]), uint32_t(size[1]), uint32_t(size[2])}; }
 
-// Gives what the kernel prints.
+std::string buffersOf(const Request& request) {
+  std::string text;
+  for (const Argument& a : request.arguments)
+    if (a.kind == Argument::Buffer || a.kind == Argument::Image) text += a.text() + "\n";
+  return text;
+}
+
+// Gives what the kernel prints, and its buffers.
 std::string runOnGpu(uint32_t family, Request& request) {
+  noteGpu();
   const std::string text = ilTextOf(family, request);
+  KnownResult result;
+  if (!request.listsCode && !request.counts)
+    result = {"il", std::to_string(family) + request.options + '\0' + request.words + text};
+  if (result.isThere()) return result.read();
   std::vector<PrintfMetadata> formats;
   GpuKernel kernel = isGpuModule(text)
                          ? kernelOf(family, text, request.kernel, request.options, request.switches, nullptr, &formats)
@@ -274,18 +295,14 @@ std::string runOnGpu(uint32_t family, Request& request) {
   for (const PrintfMetadata& f : formats)
     records.push_back({sizeof(PrintfRecord), f.printfId, uint32_t(f.argSizes.size()), uint32_t(f.format.size()),
                        f.argSizes.data(), f.format.c_str()});
-  return textOfPrintfBuffer(kernel.printfBuffer, GpuKernel::kPrintfBytes, records);
-}
-
-std::string buffersOf(const Request& request) {
-  std::string text;
-  for (const Argument& a : request.arguments)
-    if (a.kind == Argument::Buffer || a.kind == Argument::Image) text += a.text() + "\n";
-  return text;
+  const std::string printed = textOfPrintfBuffer(kernel.printfBuffer, GpuKernel::kPrintfBytes, records) + buffersOf(request);
+  if (kernel.messages.empty()) result.keep(printed);
+  return printed;
 }
 
 // As a host does that knows vtc.h alone.
 std::string runOnChips(int argc, char** argv) {
+  noteGpu();
   static constexpr struct {
     const char* name;
     uint32_t family;                                   // for the executor
@@ -335,13 +352,13 @@ std::string runOnAllGpus(int argc, char** argv) {
     Request request = readCommandLine(argc, argv);     // fresh buffers
     request.options += level;
     if (isDirect) request.switches.TurnOn("DirectRoute");
+    request.words += where;
     std::string result;
     try {
       result = runOnGpu(family, request);
     } catch (const std::exception& problem) {
       throw std::runtime_error(where + problem.what());
     }
-    result += buffersOf(request);
     if (expected.empty()) expected = result;
     if (result != expected) throw std::runtime_error(where + "\n" + result + "instead of\n" + expected);
   }
@@ -360,9 +377,12 @@ int main(int argc, char** argv) {
     } else if (request.chip == "chips") {
       result = runOnChips(argc, argv);
     } else {
-      if (const uint32_t family = GpuKernel::familyOf(request.chip)) result = runOnGpu(family, request);
-      else runHere(request);
-      result += buffersOf(request);
+      if (const uint32_t family = GpuKernel::familyOf(request.chip)) {
+        result = runOnGpu(family, request);
+      } else {
+        runHere(request);
+        result = buffersOf(request);
+      }
     }
     fputs(result.c_str(), stdout);
     return 0;

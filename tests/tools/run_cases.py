@@ -27,6 +27,9 @@ build = pathlib.Path(sys.argv[1]).resolve()
 emulator = os.environ.get("EMULATOR", "")
 SECONDS = 300                 # that no program of a case may need
 SUFFIXES = {".test", ".ll", ".cl", ".il"}
+GPU = {"sc", "gpu_backend"}   # the folders whose code only GPUs' programs run
+GPU_TOOLS = {"binaries", "draw", "opt", "steps"}
+ran_on_gpu = set()
 
 
 def is_32_bit(program):
@@ -42,21 +45,28 @@ def commands(file):
     return found
 
 
-def state(file):
+def states(file):
     """What the case's result depends on. One that runs scripts gets whatever lies beside them, too. One without a tool
-    looks at the sources, so each new tool may change it."""
+    looks at the sources, so each new tool may change it.
+
+    build/run notes when it turns to a GPU: a case that never does so depends on less."""
     text = " ".join(commands(file))
     tools = [build / name for name in sorted(set(re.findall(r"%(\w+)", text))) if (build / name).is_file()]
     files = [file]
     if "$(dirname" in text:
         files += [file.parent, *sorted(tests.rglob("*.py")), *sorted(tests.rglob("*.sh"))]
         files += filter(pathlib.Path.exists, (file.parent / name for name in re.findall(r"\(dirname %s\)/([\w./]+)", text)))
-    return passed.state(files, tools or [build / "fe", build / "run"])
+    found = [passed.state(files, tools or [build / "fe", build / "run"])]
+    if build / "run" in tools and file not in ran_on_gpu and not GPU_TOOLS & {tool.name for tool in tools}:
+        tools.remove(build / "run")
+        objects = [*build.glob("tests/CMakeFiles/run.dir/**/*.o"), *build.glob("api/CMakeFiles/vtc.dir/*.o")]
+        found.append(passed.state([*files, *sorted(objects), *passed.code(build, GPU)], tools))
+    return found
 
 
 def run(file):
     name = str(file.relative_to(tests)) + (" through SPIR" if "ZOR_OPENCL_SPIR" in os.environ else "")
-    return passed.unless_before(name, lambda: state(file), lambda: run_now(file))
+    return passed.unless_before(name, lambda: states(file), lambda: run_now(file))
 
 
 def run_now(file):
@@ -71,9 +81,13 @@ def run_now(file):
             if not tool.exists():
                 return match[0]
             return f"{emulator if is_32_bit(tool) else ''} {tool}"
+        note = pathlib.Path(scratch, "ran on gpu")
         for command in commands(file):
             command = re.sub(r"%(\w+)", replace, command)
-            done = limited.run(["bash", "-o", "pipefail", "-c", command], SECONDS, stderr=subprocess.STDOUT, cwd=scratch)
+            done = limited.run(["bash", "-o", "pipefail", "-c", command], SECONDS, stderr=subprocess.STDOUT, cwd=scratch,
+                               env=os.environ | {"RAN_ON_GPU": str(note)})
+            if note.exists():
+                ran_on_gpu.add(file)
             if done.returncode:
                 return f"FAILED {file}\n{command}\n{done.stdout[-4000:]}"
     return None
