@@ -45,6 +45,8 @@ static VtcError runOnThisStack(CompilerHandle* compiler, BinaryHandle* binary, V
   context->setDiagnosticHandler(std::make_unique<Listener>(run));
   try {
     const VtcError error = work(run);
+    // It still has the metadata of a damaged module, on which this may crash. Then the rest of it stays.
+    host::survives([&] { context.reset(); });
     return error || !run.failed ? error : run.failure;
   } catch (const LlvmFatalError& fatal) {
     // The frames that we left still have pointers into the context: it can't be taken apart any more.
