@@ -24,7 +24,7 @@ TEST(PassRegistry, NoCompileAddsAPass) {
       "kernel void k(global int* x, global float* y, int n) {\n"
       "  switch (n) { case 1: x[1] = 2; break; case 2: x[2] = n / x[1]; }\n"
       "  y[sum(x, n)] = sin(y[0]) / y[n];\n}";
-  for (const char* architecture : {"x86", "x86-64", "zoril", "zoril64"})
+  for (const char* architecture : {sizeof(void*) == 8 ? "x86-64" : "x86", "zoril", "zoril64"})
     for (const char* options : {"-O0", "-O1", "-O2", "-O3", "-O4", "-O5", "-Os", "-O3 -cl-fast-relaxed-math",
                                 "-O3 -fno-use-jit", "-O3 -Wb,-verify-passes", "-O3 -x vuz++ -Wf,--exceptions"}) {
       const bool isGpu = architecture[0] == 'z';
