@@ -94,8 +94,8 @@ void KnownResult::keep(const std::string& result) const {
 VtcError compileUnlessKnown(CompilerHandle* compiler, OwnedBinary& binary, const std::string& options,
                             VtcBinaryType from, VtcBinaryType to, std::string& log) {
   const TargetInfo& target = binary->target;
-  // Some compiles also write files, or the time, or ask other programs.
-  const bool mayBeKnown = getenv("KNOWN") && !hasOneOf(" " + options, {"dump", "save-temps", "time", "use-jit", " -g"});
+  // Some compiles also write files, or the time, or ask other programs, or have LLVM print what it does.
+  const bool mayBeKnown = getenv("KNOWN") && !hasOneOf(" " + options, {"-Wb,", "dump", "save-temps", "time", "use-jit", " -g"});
   Compile compile = {compiler, binary.get()};
   if (mayBeKnown) {
     compiler->clLoader.setupPhaseDefaults(compiler);

@@ -96,6 +96,7 @@ def run_now(file):
 places = [pathlib.Path(p).resolve() for p in sys.argv[2:] or [tests]]
 files = [f for p in places for f in ([p] if p.is_file() else sorted(p.rglob("*")))
          if f.suffix in SUFFIXES and f.is_file() and commands(f)]
+files.sort(key=lambda file: file.suffix != ".test")       # scripts first: some take long, and would end alone
 with concurrent.futures.ThreadPoolExecutor(os.cpu_count()) as pool:
     failures = [text for text in pool.map(run, files) if text]
 print("\n".join(failures + [f"{len(files) - len(failures)} of {len(files)} cases pass"]))

@@ -101,12 +101,17 @@ with tempfile.TemporaryDirectory() as folder:
         calls = [call for i, call in enumerate(calls) if first + i not in refused]
     data = b"".join(call[2] for call in calls)
     text = gcc_text(calls) + "static unsigned char data[] __attribute__((aligned(64))) = {" + ",".join(map(str, data)) + "};\n"
-    text += "int main(void) { static unsigned char mem[64], out[64] __attribute__((aligned(64)));\n"
-    show = "for (int i = 0; i < 64; i++) printf(\"%d,\", {}[i]);"
-    for i in range(len(calls)):
-        text += f"memcpy(mem, data + {384 * i + 320}, 64); memset(out, 0, 64); f{i}(data + {384 * i}, mem, out);\n"
-        text += show.format("out") + show.format("mem") + "\n"
-    pathlib.Path(c).write_text(text.replace("static unsigned char mem[64]", "static unsigned char mem[64] __attribute__((aligned(64)))") + "}\n")
+    names = ",".join(f"f{i}" for i in range(len(calls)))
+    text += f"static void (*const all[])(unsigned char *, unsigned char *, unsigned char *) = {{{names}}};\n"
+    text += f"""int main(void) {{
+      static unsigned char mem[64] __attribute__((aligned(64))), out[64] __attribute__((aligned(64)));
+      for (int i = 0; i < {len(calls)}; ++i) {{
+        memcpy(mem, data + 384 * i + 320, 64), memset(out, 0, 64), all[i](data + 384 * i, mem, out);
+        for (int j = 0; j < 64; ++j) printf("%d,", out[j]);
+        for (int j = 0; j < 64; ++j) printf("%d,", mem[j]);
+      }}
+    }}"""
+    pathlib.Path(c).write_text(text)
     subprocess.run([*gcc, "-o", program], check=True, capture_output=True)
     expected = subprocess.run([program], capture_output=True, text=True, check=True).stdout.rstrip(",").split(",")
 
