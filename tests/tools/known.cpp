@@ -95,7 +95,8 @@ VtcError compileUnlessKnown(CompilerHandle* compiler, OwnedBinary& binary, const
                             VtcBinaryType from, VtcBinaryType to, std::string& log) {
   const TargetInfo& target = binary->target;
   // Some compiles also write files, or the time, or ask other programs, or have LLVM print what it does.
-  const bool mayBeKnown = getenv("KNOWN") && !hasOneOf(" " + options, {"-Wb,", "dump", "save-temps", "time", "use-jit", " -g"});
+  const bool mayBeKnown =
+      getenv("KNOWN") && !hasOneOf(" " + options, {"-Wb,", "dump", "save-temps", "time", "use-jit", " -g"});
   Compile compile = {compiler, binary.get()};
   if (mayBeKnown) {
     compiler->clLoader.setupPhaseDefaults(compiler);
