@@ -18,7 +18,8 @@ llvm::SetVector<Node> debugInfoOf(const llvm::Module& module) {
   const auto add = [&](const llvm::Metadata* data) {
     if (const auto* node = llvm::dyn_cast_or_null<llvm::MDNode>(data)) nodes.insert(node);
   };
-  for (Node unit : module.getNamedMetadata("llvm.dbg.cu")->operands()) add(unit);
+  for (const llvm::NamedMDNode& list : module.named_metadata())
+    for (Node node : list.operands()) add(node);
   for (const llvm::Function& function : module) {
     add(function.getSubprogram());
     for (const llvm::Instruction& instruction : llvm::instructions(function)) {
@@ -69,4 +70,13 @@ void dropCircularDebugInfo(llvm::Module& module) {
   const llvm::SetVector<Node> nodes = debugInfoOf(module);
   for (auto* next : {baseOf, scopeOf, callOf})
     if (hasCircle(nodes, next)) return void(llvm::StripDebugInfo(module));
+}
+
+bool hasDamagedRanges(const llvm::Module& module) {
+  return llvm::any_of(debugInfoOf(module), [](Node node) {
+    return llvm::isa<llvm::DISubrange>(node) && llvm::any_of(node->operands(), [](const llvm::Metadata* bound) {
+             const auto* constant = llvm::dyn_cast_or_null<llvm::ConstantAsMetadata>(bound);
+             return constant && !llvm::isa<llvm::ConstantInt>(constant->getValue());
+           });
+  });
 }

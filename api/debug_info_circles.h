@@ -1,4 +1,5 @@
-// Debug information in which a type is its own base, a scope lies in itself or a call was inlined into itself.
+// Debug information in which a type is its own base, a scope lies in itself or a call was inlined into itself; and
+// arrays whose length is no number.
 #pragma once
 
 namespace llvm {
@@ -7,3 +8,6 @@ class Module;
 
 // Walks along such links would never end: the module loses all its debug information.
 void dropCircularDebugInfo(llvm::Module& module);
+
+// LLVM takes each bound of an array for an integer, also when it takes the module apart: such a module has to stay.
+bool hasDamagedRanges(const llvm::Module& module);

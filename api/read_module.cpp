@@ -131,5 +131,6 @@ llvm::Module* readModule(std::string_view data, llvm::LLVMContext& context, std:
   runOnForeignModule(
       [&] { module = isBitcode ? readBitcode(bytes, context, problem) : readAssembly(data, context, problem); });
   if (!module) log += "Error in the LLVM IR: " + problem + "\n";
+  else if (hasDamagedRanges(*module)) throw LlvmFatalError{"this module is damaged"};
   return module;
 }
