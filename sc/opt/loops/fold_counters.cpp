@@ -11,8 +11,6 @@
 // The chip's sums wrap: of a counter that may have done so, only the powers of two in its modulus hold.
 #include <stdlib.h>
 
-#include <initializer_list>
-
 #include "sc/analysis/movement.h"
 #include "sc/core/bitset.h"
 #include "sc/core/build.h"
@@ -214,7 +212,7 @@ SCIDVPhiAttr FindStep(const SCInst* phi, const SCSource& back) {
       return attr;
     }
     if (!inst || inst->GetNumDsts() != 1) return attr;
-    if (inst->ModifiesResult() || inst->dstWidth != 4) return attr;
+    if (inst->ModifiesResult() || inst->ModifiesSources() || inst->dstWidth != 4) return attr;
     int32_t sign = 1;
     switch (inst->opcode) {
       case op::V_MOV_B32:
@@ -231,8 +229,6 @@ SCIDVPhiAttr FindStep(const SCInst* phi, const SCSource& back) {
     }
     const bool second = inst->GetSrc(1)->IsImm();
     if (!second && (sign < 0 || !inst->GetSrc(0)->IsImm())) return attr;
-    for (uint32_t i : {0, 1})
-      if (inst->GetSrcNeg(i) || inst->GetSrcAbs(i) || inst->GetSrcExtend(i)) return attr;
     attr.step += sign * int32_t(inst->GetSrc(second)->immLow);
     at = inst->src(!second);
   }
