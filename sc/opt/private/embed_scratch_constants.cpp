@@ -68,7 +68,9 @@ class ConstantArrays {
   bool AddStore(const SCInst* store, uint32_t array) {
     const SCOperand *address = store->GetSrc(0), *value = store->GetSrc(2);
     const SCInst* move = value->GetDefInst();
-    if (move && (move->opcode == op::V_MOV_B32 || move->opcode == op::S_MOV_B32)) value = move->GetSrc(0);
+    if (move && (move->opcode == op::V_MOV_B32 || move->opcode == op::S_MOV_B32) && !move->ModifiesResult() &&
+        !move->ModifiesSources() && move->dstWidth == 4)
+      value = move->GetSrc(0);
     const uint64_t place = address->IsImm() ? uint64_t(address->immLow) + store->As<SCInstMemBuf>()->immOffset : 1;
     if (!value->IsImm() || place % 4 || place / 4 >= cfg_->GetScratchDwords()) return excluded_[array] = true;
     if (words_.size() <= place / 4) words_.Resize(place / 4 + 1);
