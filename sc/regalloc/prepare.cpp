@@ -123,7 +123,8 @@ void SCRegisterAllocator::ShareRegister(SCInst* inst) {
 void SCRegisterAllocator::KeepForAllLanes(const SCInst* inst) {
   uint32_t dwords = 0;
   for (const SCSource& source : inst->srcs()) {
-    if (ClassOf(source.opnd) != &vector_ || !source.opnd->def) continue;
+    const bool isVector = ClassOf(source.opnd) == &vector_ || ClassOfNamed(source.opnd) == &vector_;   // an input
+    if (!isVector || !source.opnd->def) continue;
     dwords += Dwords(source);
     const SCBlock* made = source.opnd->def->block;
     SCBlock* together = nullptr;
