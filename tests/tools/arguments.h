@@ -15,6 +15,9 @@
 // Types are i and u for whole numbers of 8 to 64 bits, f for 16 to 64.
 #pragma once
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <cctype>
 #include <cerrno>
@@ -39,8 +42,6 @@ struct Argument {
   unsigned texelNumbers = 4;
   bool isArray = false, isCube = false;
   bool isLate = false;
-
-  static constexpr size_t kAlignment = 128;  // that of the largest vector
 
   explicit Argument(std::string word) {
     if (isLate = word.compare(0, 5, "late:") == 0; isLate) word.erase(0, 5);
@@ -155,11 +156,15 @@ struct Argument {
     return extent[0] * extent[1] * extent[2];
   }
 
+  // The data ends where a page begins that nobody may touch, so it is aligned as elements are that fill it.
   void allocate(size_t bytes) {
     size = bytes;
-    void* block = aligned_alloc(kAlignment, (bytes / kAlignment + 1) * kAlignment);
-    if (!block) throw std::bad_alloc();
-    data.reset(static_cast<char*>(memset(block, 0, bytes)), free);
+    const size_t page = sysconf(_SC_PAGESIZE), room = (bytes + page - 1) / page * page, all = room + 2 * page;
+    void* const block = mmap(nullptr, all, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (block == MAP_FAILED) throw std::bad_alloc();
+    char* const end = static_cast<char*>(block) + page + room;
+    data.reset(end - bytes, [=](char*) { munmap(block, all); });
+    if (room && mprotect(end - room, room, PROT_READ | PROT_WRITE)) throw std::bad_alloc();
   }
 
   static uint64_t number(const std::string& word, const std::string& text, bool isSigned) {

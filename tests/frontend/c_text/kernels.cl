@@ -9,9 +9,9 @@
 CPP objects k 1 i32[1]:0 i32[3]:0
 CPP templates k 1 i32[]:0,0 i32[]:1,2,3,4 f32[]:1,2,3,4
 CPP lifetimes k 1 i32[2]:0
-CPP expressions k 1 i32[13]:0 i32:1
+CPP expressions k 1 i32[18]:0 i32:1
 LIKE operators i32[31]:0
-LIKE initializers i32[36]:0 i32:6
+LIKE initializers i32[39]:0 i32:6
 LIKE casts_to_unions i32[7]:0 f32:1
 LIKE cleanup i32[32]:0
 LIKE complex f32[26]:0 f32:3 i32:2
