@@ -13,6 +13,7 @@ import os
 import pathlib
 import random
 import re
+import signal
 import subprocess
 import sys
 import tempfile
@@ -29,6 +30,8 @@ KINDS = [*BITS, "int", "int", "uint", "uint", "uint", "float", "float"]
 WIDTHS = [1, 1, 1, 2, 3, 4, 4, 8, 16]
 SUFFIXES = {"int": "", "uint": "u", "long": "l", "ulong": "ul", "float": ".0f", "double": ".0"}      # of numbers
 SIZES = [1, 5, 33, 64, 64, 65, 100, 128, 130]            # of groups
+GPU_OPTIONS = ["", "", "", "", "-fsc-keep-calls", "-falias", "-fsc-live-sched", "-fsc-post-ra-sched",
+               "-fsc-disable-merge-memory"]
 ROUNDS = 1500                                            # of all loops around a place
 EXTENSIONS = ["cl_khr_fp64", "cl_khr_int64_base_atomics", "cl_khr_int64_extended_atomics"]
 HEAD = "".join(f"#pragma OPENCL EXTENSION {name} : enable\n" for name in EXTENSIONS) + """
@@ -52,7 +55,8 @@ SIGNED = ["A % L + A % L", "A % L - A % L", "A % L * (A % L)", "(A & T31) << (A 
 REAL = ["A + A", "A - A", "A * A", "A * T3", "-A", "A < A ? A : A"]
 
 # Loops, and what they can read at each "...". M is memory with N elements of type K, Q K with its address space, V a
-# value of that type, U any number, R a small one, C a condition. In the first ones all work-items do the same rounds.
+# value of that type, U any number, I one that nobody changes, R a small one, C a condition. In the first ones all
+# work-items do the same rounds.
 TOGETHER = [
     ("for (int i@ = 0; i@ < N; ++i@) { ... }", "int i@; M[i@]"),
     ("for (uint i@ = N; i@-- > 0;) { ... }", "uint i@; M[i@]"),
@@ -89,6 +93,7 @@ APART = [
     ("ulong t@ = U; for (int i@ = 0; t@ > 1 && i@ < R; ++i@) { t@ = t@ & 1 ? t@ * 3 + 1 : t@ / 2; ... }",
      "int i@; ulong t@"),
     ("for (int i@ = 0, e@ = U & 7; i@ < e@; ++i@) { ... }", "int i@"),
+    ("for (uint i@ = 0; i@ <= (I & 7); ++i@) { ... }", "uint i@"),
     ("int i@ = 0; do { ... } while (++i@ < R && C);", "int i@"),
 ]
 # What work-items do for each other. L and H are local arrays with an element for each.
@@ -205,23 +210,27 @@ class Program(generators.Choices):
         return Memory(name, pointer, kind, count, "small" if letter == "i" else "read", length, most)
 
     def own(self):
-        """Four elements that each work-item has for itself."""
+        """Some elements that each work-item has for itself."""
         kind, count = self.pick(self.types)
-        count = min(count, 4)
-        name, element, space = self.name("own"), type_of(kind, count), self.pick(["global", "local", "private"])
+        count, length = min(count, 4), 4 if count > 1 else self.pick([4, 8])
+        # Copies of three elements take along a fourth one, of which private memory has no value.
+        space = self.pick(["global", "local", "private" if count != 3 else "global"])
+        name, element = self.name("own"), type_of(kind, count)
         if space == "global":
             self.parameters.append(f"global {element} *all_{name}")
-            self.arguments.append(f"u{BITS[kind]}[{4 * self.size * self.groups * (count + (count == 3))}]:0")
-            self.lines.append(f"global {element} *const {name} = all_{name} + item * 4;")
+            stored = length * self.size * self.groups * (count + (count == 3))
+            self.arguments.append(f"u{BITS[kind]}[{stored}]:0")
+            self.lines.append(f"global {element} *const {name} = all_{name} + item * {length};")
         elif space == "local":
-            self.lines.append(f"local {element} *const {name} = {self.array(kind, count, 'SIZE * 4')} + lid * 4;")
+            array = self.array(kind, count, length)
+            self.lines.append(f"local {element} *const {name} = {array} + lid * {length};")
         else:
-            self.lines.append(f"{element} {name}[4];")
-        self.lines.append(f"for (int i = 0; i < 4; ++i) {name}[i] = {self.value(kind, count)};")
-        self.remember(memories=Memory(name, f"{space} {element}", kind, count, "any", "4", 4))
+            self.lines.append(f"{element} {name}[{length}];")
+        self.lines.append(f"for (int i = 0; i < {length}; ++i) {name}[i] = {self.value(kind, count)};")
+        self.remember(memories=Memory(name, f"{space} {element}", kind, count, "any", str(length), length))
 
-    def array(self, kind, count, length="SIZE"):
-        """A local array that no one uses here."""
+    def array(self, kind, count, length=1):
+        """A local array with so many elements for each work-item, that no one uses here."""
         free = [name for name, array in self.arrays.items() if array == (kind, count, length)]
         name = self.one([name for name in free if name not in self.place.busy]) or self.name("l")
         self.arrays[name] = kind, count, length
@@ -232,10 +241,9 @@ class Program(generators.Choices):
         """A local array, unless the kernel gets it."""
         kind, count, length = self.arrays[name]
         if self.chance(0.7):
-            return [f"local {type_of(kind, count)} {name}[{length}];"]
+            return [f"local {type_of(kind, count)} {name}[SIZE * {length}];"]
         self.parameters.append(f"local {type_of(kind, count)} *{name}")
-        elements = self.size * (4 if length == "SIZE * 4" else 1)
-        self.arguments.append(f"local:{elements * (count + (count == 3)) * BITS[kind] // 8}")
+        self.arguments.append(f"local:{self.size * length * (count + (count == 3)) * BITS[kind] // 8}")
         return []
 
     # ---- Values
@@ -243,7 +251,7 @@ class Program(generators.Choices):
     def known(self, kind, count=1):
         """A value of this type that is there, maybe in another form."""
         forms = ([self.same] * 12 + [self.element] * 2 + [self.part] * 2 + [self.chosen, self.call, self.texel] +
-                 [self.converted] * 3 + [self.number] * 2)
+                 [self.converted] * 3 + [self.bits, self.number, self.number])
         while not (text := self.pick(forms)(kind, count)):
             pass
         return text
@@ -293,6 +301,12 @@ class Program(generators.Choices):
             text = f"SMALL({type_of(*value[1:3])}, {text})"
             text = f"(int){text}" if value.count == 1 else f"CONVERT(int{count}, {text})"
         return f"({wanted})({text})" if value.count == 1 else f"CONVERT({wanted}, {text})"
+
+    def bits(self, kind, count):
+        """A value of as many bits."""
+        value = self.one([value for value in self.place.values if value.kind not in FLOATS and value.count != 3 and
+                          BITS[value.kind] * value.count == BITS[kind] * count])
+        return kind not in FLOATS and count != 3 and value and f"as_{type_of(kind, count)}({value.text})"
 
     def small(self, kind, count):
         """Numbers with a sign, of which some can be multiplied."""
@@ -359,11 +373,11 @@ class Program(generators.Choices):
         variables = [value for value in self.place.values if value.use in ("any", "sum")]
         memories = [memory for memory in self.place.memories if memory.use == "any"]
         if memories and (not variables or self.chance(0.2)):
-            name, _, kind, count = self.pick(memories)[:4]
+            name, _, kind, count, _, length, _ = self.pick(memories)
             if count == 1 and self.chance(0.3):
                 width = self.pick([2, 3, 4])
                 return self.lines.append(f"vstore{width}({self.value(kind, width, 1)}, 0, {name});")
-            target, use = f"{name}[{self.value('uint', 1, 1)} % 4]", "any"
+            target, use = f"{name}[{self.value('uint', 1, 1)} % {length}]", "any"
         elif variables:
             target, kind, count, use = self.pick(variables)
         else:
@@ -394,16 +408,18 @@ class Program(generators.Choices):
         self.lines.append(f"if ({condition}) {exit};")
 
     def guard(self):
-        """Loads that only some may do."""
+        """Loads and divisions that only some may do."""
         memory, index, far = self.pick(self.place.memories), self.index(), self.random.randint(1, 9)
         condition, at = self.pick([
             (f"{index} < {memory.length}", index), (f"{index} + {far} < {memory.length}", f"{index} + {far}"),
             (f"{index} >= {far} && {index} - {far} < {memory.length}", f"{index} - {far}")])
-        element = Value(read(memory, at), *memory[2:4], "small" if memory.use == "small" else "read")
+        element = Value(read(memory, at), *memory[2:5])
         if memory.count == 1 and "half" not in memory.pointer and self.chance(0.4):
             width = self.pick([2, 3, 4, 8])
             condition = f"{index} + {width - 1} < {memory.length}"
-            element = element._replace(text=f"vload{width}(0, {memory.name} + {index})", count=width)
+            element = Value(f"vload{width}(0, {memory.name} + {index})", memory.kind, width, "read")
+        elif self.chance(0.2):
+            condition, element = f"{index} != 0", Value(f"(int)({self.pick([7, 1000003])} / {index})", "int", 1, "read")
         self.block(f"if ({condition}) {{", values=[*self.place.values, element], meets=False, exits=self.own_exits())
 
     def choose(self):
@@ -458,13 +474,14 @@ class Program(generators.Choices):
         words = {"@": lambda: number, "M": lambda: memory.name, "N": lambda: memory.length, "K": lambda: element,
                  "Q": lambda: memory.pointer, "L": lambda: arrays["L"], "H": lambda: arrays["H"],
                  "V": lambda: self.value(kind, count, 1), "U": lambda: self.value("uint", 1, 1), "C": self.condition,
+                 "I": self.index,
                  "R": lambda: self.pick(["2", "3", "6", f"({self.pick(place.common)} & 3) + 1"])}
 
         def word(found):
             return words[found[0]]() if found[0] in words else read(memory, filled(found[2]), filled(found[1]))
 
         def filled(part):
-            return re.sub(r"\b(M|p@)\[(.*?)\]|@|\b[MNKQLHVUCR]\b", word, part)
+            return re.sub(r"\b(M|p@)\[(.*?)\]|@|\b[MNKQLHVUICR]\b", word, part)
 
         before, *behind = filled(text).split(" ... ")
         for end, names in zip(behind, known):
@@ -476,7 +493,7 @@ class Program(generators.Choices):
                 elif what == "array":
                     inside["memories"].append(Memory(name, f"local {element}", kind, count, "read", "S", self.size))
                 elif what in ("", "K"):
-                    inside["values"].append(Value(name, kind, count, "small" if memory.use == "small" else "read"))
+                    inside["values"].append(Value(name, kind, count, "read" if what or arrays else memory.use))
                 else:
                     inside["values"].append(Value(name, what, 1, "index"))
                     inside["common"] += [name] * meets
@@ -492,8 +509,8 @@ class Program(generators.Choices):
         memory = memory._replace(name="m", length="n")
         self.place = Place(values, [memory], ["n"], [], ROUNDS // 100, 2, False, ["return"], None)
         self.result = kind, count
-        parameters = f"{memory.pointer} *m, int n, {type_of(*argument)} x"
-        self.lines += [f"static {type_of(kind, count)} {name}({parameters}) {{", self.ids()]
+        start = self.pick(["", "", "__attribute__((noinline)) "]) + f"static {type_of(kind, count)} {name}"
+        self.lines += [f"{start}({memory.pointer} *m, int n, {type_of(*argument)} x) {{", self.ids()]
         self.block("{")
         self.lines += [f"return {self.value(kind, count)};", "}"]
         self.functions.append(Function(name, kind, count, memory, argument))
@@ -503,12 +520,12 @@ class Program(generators.Choices):
         """What variables hold in the end, and the memory that each has for itself."""
         values = [value[:3] for value in self.place.values if value.use in ("any", "sum")]
         values += [(f"{memory.name}[{i}]", *memory[2:4]) for memory in self.place.memories if memory.use == "any"
-                   for i in range(4)]
+                   for i in range(memory.most)]
         for text, kind, count in values:
             for i in self.random.sample(range(count), self.pick([1, count])):
                 part = f"{text}.s{i:x}" if count > 1 else text
-                bits = f"as_uint({part})" if kind == "float" else f"as_ulong({part})"
-                yield f"{part} != {part} ? 0 : {bits}" if kind in FLOATS else part
+                number = f"as_uint({part})" if kind == "float" else f"as_ulong({part})"
+                yield f"{part} != {part} ? 0 : {number}" if kind in FLOATS else part      # all NaNs are alike
 
 
 CLANG = ["clang-14", "-w", "-mf16c", "-ffp-contract=off", "-fsanitize=undefined,float-cast-overflow",
@@ -521,7 +538,8 @@ def differences(host, run, seed):
     size, items = str(program.size), str(program.size * program.groups)
     gpus = choices.sample(generators.GPUS, choices.choice([1, 2]))
     ways = [("-O" + choices.choice("0123"),)]
-    ways += [(choices.choice(generators.GPU_LEVELS[1:]), "-t", gpu, *choices.choice([[], ["-w"]])) for gpu in gpus]
+    ways += [(f"{choices.choice(generators.GPU_LEVELS[1:])} {choices.choice(GPU_OPTIONS)}", "-t", gpu,
+              *choices.choice([[], ["-w"]])) for gpu in gpus]
     messages = []
     with tempfile.TemporaryDirectory() as folder:
         source, judge = pathlib.Path(folder, "loops.cl"), pathlib.Path(folder, "judge")
@@ -529,6 +547,8 @@ def differences(host, run, seed):
         right = limited.run([*CLANG, *OPENCL, source, "-x", "none", host, "-o", judge])
         if not right.returncode:
             right = limited.run([judge, "2", str(program.groups), size, *program.arguments])
+        if right.returncode == -signal.SIGILL:
+            return []                                     # a sum became too large
         if right.returncode:
             messages, ways = [f"clang: {right.returncode} {right.stderr[:1000]}"], []
         for level, *way in ways:
