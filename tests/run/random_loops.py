@@ -42,7 +42,7 @@ HEAD = "".join(f"#pragma OPENCL EXTENSION {name} : enable\n" for name in EXTENSI
 #else
 #define CONVERT(T, x) convert_##T(x)
 #endif
-#define BARRIER barrier(CLK_LOCAL_MEM_FENCE)
+#define BARRIER barrier(CLK_LOCAL_MEM_FENCE | CLK_GLOBAL_MEM_FENCE)
 #define SMALL(T, x) ((x) > (T)(-1e6f) && (x) < (T)(1e6f) ? (x) : (T)(5))
 constant sampler_t nearest = CLK_NORMALIZED_COORDS_FALSE | CLK_ADDRESS_CLAMP_TO_EDGE | CLK_FILTER_NEAREST;"""
 
@@ -96,7 +96,7 @@ APART = [
     ("for (uint i@ = 0; i@ <= (I & 7); ++i@) { ... }", "uint i@"),
     ("int i@ = 0; do { ... } while (++i@ < R && C);", "int i@"),
 ]
-# What work-items do for each other. L and H are local arrays with an element for each.
+# What work-items do for each other. L and H are arrays of the group with an element for each, G their address space.
 MEETINGS = [
     ("L[lid] = V; BARRIER; { ... } BARRIER;", "array L"),
     ("K x@ = V; for (int d@ = 1; d@ < S; d@ *= 2) { L[lid] = x@; BARRIER; if (lid >= d@) x@ += L[lid - d@]; BARRIER; } "
@@ -105,8 +105,8 @@ MEETINGS = [
      "BARRIER; } { ... } BARRIER;", "array L"),
     ("for (int t@ = 0; t@ < N; t@ += S) { if (t@ + lid < N) L[lid] = M[t@ + lid]; BARRIER; "
      "for (int j@ = 0; j@ < S && t@ + j@ < N; ++j@) { ... } BARRIER; }", "int j@; L[j@]"),
-    ("local K *a@ = L, *b@ = H; for (int j@ = 0; j@ < R; ++j@) { a@[lid] = V; BARRIER; { ... } "
-     "local K *const t@ = a@; a@ = b@; b@ = t@; } BARRIER;", "array a@"),
+    ("G K *a@ = L, *b@ = H; for (int j@ = 0; j@ < R; ++j@) { a@[lid] = V; BARRIER; { ... } "
+     "G K *const t@ = a@; a@ = b@; b@ = t@; } BARRIER;", "array a@"),
     ("L[lid] = 0; BARRIER; { ... } BARRIER; { ... } BARRIER;", "count L", "array L"),
     ("int i@ = 0; do { BARRIER; if (lid == 0) L[0] = 0; BARRIER; if (C) atomic_or(L, 1u); BARRIER; { ... } } "
      "while (L[0] && ++i@ < R); BARRIER;", "int i@"),
@@ -139,6 +139,16 @@ def read(memory, index, name=None):
     return f"vload_half{'4' * (memory.count > 1)}({index}, {name})" if "half" in memory.pointer else f"{name}[{index}]"
 
 
+def use_of(memory):
+    """That of an element."""
+    return "read" if "half" in memory.pointer else memory.use
+
+
+def write(memory, index, value):
+    half = "half" in memory.pointer
+    return f"vstore_half({value}, {index}, {memory.name});" if half else f"{memory.name}[{index}] = {value};"
+
+
 class Program(generators.Choices):
     def __init__(self, seed):
         super().__init__(seed)
@@ -154,13 +164,13 @@ class Program(generators.Choices):
             self.function(self.pick(given))
         functions, self.lines = self.lines, []
         lengths = [memory.length for memory in given]
-        values = [Value(name, "int", 1, "index") for name in (*lengths, "lid", "item")]
-        self.place = Place(values, given, lengths, [], 1, 3, True, [], None)
-        for _ in range(self.random.randint(3, 6)):
+        values = [Value(name, "int", 1, "index") for name in (*lengths, "lid", "item", "group")]
+        self.place = Place(values, given, [*lengths, "group"], [], 1, 3, True, [], None)
+        for _ in range(self.pick([3, 4, 5, 6, 12])):
             self.declare()
         for _ in range(self.pick([0, 1, 2])):
             self.own()
-        for _ in range(self.random.randint(3, 8)):
+        for _ in range(self.random.randint(5, 18)):
             self.statement()
         results = [f"out[item * RESULTS + {i}] = {value};" for i, value in enumerate(self.results())]
         self.lines += results
@@ -170,7 +180,8 @@ class Program(generators.Choices):
             self.lines += results
         arrays = [array for name in self.arrays for array in self.declared(name)]
         self.lines = [HEAD, f"enum {{ SIZE = {self.size}, RESULTS = {len(results)} }};", *functions,
-                      f"kernel void k({', '.join(self.parameters)}) {{", *arrays, self.ids(), *self.lines, "}"]
+                      f"kernel void k({', '.join(self.parameters)}) {{", *arrays, self.ids(),
+                      "const int group = get_group_id(0);", *self.lines, "}"]
         self.arguments.insert(0, f"u64[{self.size * self.groups * len(results)}]:0")
 
     def ids(self):
@@ -214,36 +225,42 @@ class Program(generators.Choices):
         kind, count = self.pick(self.types)
         count, length = min(count, 4), 4 if count > 1 else self.pick([4, 8])
         # Copies of three elements take along a fourth one, of which private memory has no value.
-        space = self.pick(["global", "local", "private" if count != 3 else "global"])
+        space = self.pick(["global", "local", "private" if count != 3 else "global", "half"])
         name, element = self.name("own"), type_of(kind, count)
-        if space == "global":
-            self.parameters.append(f"global {element} *all_{name}")
-            stored = length * self.size * self.groups * (count + (count == 3))
-            self.arguments.append(f"u{BITS[kind]}[{stored}]:0")
-            self.lines.append(f"global {element} *const {name} = all_{name} + item * {length};")
-        elif space == "local":
-            array = self.array(kind, count, length)
-            self.lines.append(f"local {element} *const {name} = {array} + lid * {length};")
-        else:
+        if space == "half":
+            space, kind, count, element = "global", "float", 1, "half"
+            self.parameters.append(f"global half *all_{name}")
+            self.arguments.append(f"f16[{length * self.size * self.groups}]:0")
+            self.lines.append(f"global half *const {name} = all_{name} + item * {length};")
+        elif space == "private":
             self.lines.append(f"{element} {name}[{length}];")
-        self.lines.append(f"for (int i = 0; i < {length}; ++i) {name}[i] = {self.value(kind, count)};")
-        self.remember(memories=Memory(name, f"{space} {element}", kind, count, "any", str(length), length))
+        else:
+            array = self.array(space, kind, count, length)
+            self.lines.append(f"{space} {element} *const {name} = {array} + lid * {length};")
+        memory = Memory(name, f"{space} {element}", kind, count, "any", str(length), length)
+        self.lines.append(f"for (int i = 0; i < {length}; ++i) {write(memory, 'i', self.value(kind, count))}")
+        self.remember(memories=memory)
 
-    def array(self, kind, count, length=1):
-        """A local array with so many elements for each work-item, that no one uses here."""
-        free = [name for name, array in self.arrays.items() if array == (kind, count, length)]
-        name = self.one([name for name in free if name not in self.place.busy]) or self.name("l")
-        self.arrays[name] = kind, count, length
+    def array(self, *wanted):
+        """An array of the group that no one uses here: its address space, type, and elements for each work-item."""
+        free = [name for name, array in self.arrays.items() if array == wanted and name not in self.place.busy]
+        name = self.one(free) or self.name("l")
+        self.arrays[name] = wanted
         self.remember(busy=name)
         return name
 
     def declared(self, name):
-        """A local array, unless the kernel gets it."""
-        kind, count, length = self.arrays[name]
+        """An array of the group, unless the kernel gets it."""
+        space, kind, count, length = self.arrays[name]
+        element, bits = type_of(kind, count), self.size * length * (count + (count == 3)) * BITS[kind]
+        if space == "global":
+            self.parameters.append(f"global {element} *all_{name}")
+            self.arguments.append(f"u{BITS[kind]}[{bits // BITS[kind] * self.groups}]:0")
+            return [f"global {element} *const {name} = all_{name} + get_group_id(0) * SIZE * {length};"]
         if self.chance(0.7):
-            return [f"local {type_of(kind, count)} {name}[SIZE * {length}];"]
-        self.parameters.append(f"local {type_of(kind, count)} *{name}")
-        self.arguments.append(f"local:{self.size * length * (count + (count == 3)) * BITS[kind] // 8}")
+            return [f"local {element} {name}[SIZE * {length}];"]
+        self.parameters.append(f"local {element} *{name}")
+        self.arguments.append(f"local:{bits // 8}")
         return []
 
     # ---- Values
@@ -251,7 +268,7 @@ class Program(generators.Choices):
     def known(self, kind, count=1):
         """A value of this type that is there, maybe in another form."""
         forms = ([self.same] * 12 + [self.element] * 2 + [self.part] * 2 + [self.chosen, self.call, self.texel] +
-                 [self.converted] * 3 + [self.bits, self.number, self.number])
+                 [self.converted] * 3 + [self.counted] * 2 + [self.bits, self.number, self.number])
         while not (text := self.pick(forms)(kind, count)):
             pass
         return text
@@ -302,6 +319,10 @@ class Program(generators.Choices):
             text = f"(int){text}" if value.count == 1 else f"CONVERT(int{count}, {text})"
         return f"({wanted})({text})" if value.count == 1 else f"CONVERT({wanted}, {text})"
 
+    def counted(self, kind, count):
+        form = self.pick(["{} & 3", "{} % 4", "{} % 3", "{} / 3", "{} * 12", "{} >> 1", "{} << 4", "{} + 5", "9 - {}"])
+        return f"({type_of(kind, count)})({form.format(self.index())})"
+
     def bits(self, kind, count):
         """A value of as many bits."""
         value = self.one([value for value in self.place.values if value.kind not in FLOATS and value.count != 3 and
@@ -337,7 +358,8 @@ class Program(generators.Choices):
             memory, index, than = self.pick(memories), self.index(), self.pick(["< 3", "> 0", "!= 7", "> 50"])
             return f"{index} < {memory.length} && {read(memory, index)} {than}"
         if form == 1:
-            return f"({self.index()} & {self.pick([1, 3, 7])}) {self.pick(['==', '!='])} {self.pick([0, 1])}"
+            form = self.pick(["({} & 1) == 0", "({} & 3) != 1", "{} % 3 == 1", "{} == 2", "{} > 3"])
+            return form.format(self.index())
         kind = self.pick(self.types)[0]
         return f"{self.value(kind, 1, 1)} {self.pick(['<', '>', '==', '!=', '<=', '>='])} {self.value(kind, 1, 1)}"
 
@@ -359,7 +381,8 @@ class Program(generators.Choices):
         if not self.result:                               # functions don't know the arrays
             forms += [self.add]
         if place.depth > 0:
-            forms += [self.guard] * 2 + [self.choose] + [self.loop] * 4 + [self.meet] * 3 * place.meets
+            forms += [self.guard] * 2 + [self.choose] + [self.loop] * 4 + [self.carry] * 3
+            forms += [self.meet] * 3 * place.meets
         self.pick(forms)()
 
     def declare(self):
@@ -373,11 +396,14 @@ class Program(generators.Choices):
         variables = [value for value in self.place.values if value.use in ("any", "sum")]
         memories = [memory for memory in self.place.memories if memory.use == "any"]
         if memories and (not variables or self.chance(0.2)):
-            name, _, kind, count, _, length, _ = self.pick(memories)
-            if count == 1 and self.chance(0.3):
+            name, pointer, kind, count, use, length, _ = memory = self.pick(memories)
+            if count == 1 and self.chance(0.3) and "half" not in pointer:
                 width = self.pick([2, 3, 4])
                 return self.lines.append(f"vstore{width}({self.value(kind, width, 1)}, 0, {name});")
-            target, use = f"{name}[{self.value('uint', 1, 1)} % {length}]", "any"
+            index = f"{self.value('uint', 1, 1)} % {length}"
+            if "half" in pointer:
+                return self.lines.append(write(memory, index, self.value("float")))
+            target = f"{name}[{index}]"
         elif variables:
             target, kind, count, use = self.pick(variables)
         else:
@@ -412,8 +438,10 @@ class Program(generators.Choices):
         memory, index, far = self.pick(self.place.memories), self.index(), self.random.randint(1, 9)
         condition, at = self.pick([
             (f"{index} < {memory.length}", index), (f"{index} + {far} < {memory.length}", f"{index} + {far}"),
-            (f"{index} >= {far} && {index} - {far} < {memory.length}", f"{index} - {far}")])
-        element = Value(read(memory, at), *memory[2:5])
+            (f"{index} >= {far} && {index} - {far} < {memory.length}", f"{index} - {far}"),
+            (f"{index} * 2 + 1 < {memory.length}", f"{index} * 2 + 1"),
+            (f"{index} < {memory.length}", f"{memory.length} - 1 - {index}")])
+        element = Value(read(memory, at), *memory[2:4], use_of(memory))
         if memory.count == 1 and "half" not in memory.pointer and self.chance(0.4):
             width = self.pick([2, 3, 4, 8])
             condition = f"{index} + {width - 1} < {memory.length}"
@@ -445,6 +473,18 @@ class Program(generators.Choices):
         if goes:
             self.lines.append(f"{label}: ;")
 
+    def carry(self):
+        """A loop that computes a value from the last one, of which one element matters."""
+        outside, (kind, count), name = self.place, self.pick(self.types), self.name("v")
+        self.lines.append(f"{type_of(kind, count)} {name} = {self.known(kind, count)};")
+        values = [value for value in outside.values if value.use == "index"] + [Value(name, kind, count, "any")]
+        self.place = outside._replace(values=values, memories=outside.memories[:1], depth=1)
+        self.loop()
+        self.place = outside
+        element = f"{name}.s{self.random.randrange(count):x}" if count > 1 else name
+        self.lines.append(f"{kind} {name}_ = {element};")
+        self.remember(values=Value(f"{name}_", kind, 1, "any"))
+
     def meet(self):
         self.rows(*self.pick(MEETINGS), meets=True, exits=[])
 
@@ -470,9 +510,10 @@ class Program(generators.Choices):
         memory = self.pick(fitting)
         kind, count = memory[2:4]
         element = type_of(kind, count)
-        arrays = {letter: self.array(kind, count) for letter in "LH" if re.search(rf"\b{letter}\b", text)}
+        space = self.pick(["local", "local", "global"])
+        arrays = {letter: self.array(space, kind, count, 1) for letter in "LH" if re.search(rf"\b{letter}\b", text)}
         words = {"@": lambda: number, "M": lambda: memory.name, "N": lambda: memory.length, "K": lambda: element,
-                 "Q": lambda: memory.pointer, "L": lambda: arrays["L"], "H": lambda: arrays["H"],
+                 "Q": lambda: memory.pointer, "L": lambda: arrays["L"], "H": lambda: arrays["H"], "G": lambda: space,
                  "V": lambda: self.value(kind, count, 1), "U": lambda: self.value("uint", 1, 1), "C": self.condition,
                  "I": self.index,
                  "R": lambda: self.pick(["2", "3", "6", f"({self.pick(place.common)} & 3) + 1"])}
@@ -481,7 +522,7 @@ class Program(generators.Choices):
             return words[found[0]]() if found[0] in words else read(memory, filled(found[2]), filled(found[1]))
 
         def filled(part):
-            return re.sub(r"\b(M|p@)\[(.*?)\]|@|\b[MNKQLHVUICR]\b", word, part)
+            return re.sub(r"\b(M|p@)\[(.*?)\]|@|\b[MNKQLHGVUICR]\b", word, part)
 
         before, *behind = filled(text).split(" ... ")
         for end, names in zip(behind, known):
@@ -491,9 +532,9 @@ class Program(generators.Choices):
                 if what == "count":
                     inside["counts"] = name
                 elif what == "array":
-                    inside["memories"].append(Memory(name, f"local {element}", kind, count, "read", "S", self.size))
+                    inside["memories"].append(Memory(name, f"{space} {element}", kind, count, "read", "S", self.size))
                 elif what in ("", "K"):
-                    inside["values"].append(Value(name, kind, count, "read" if what or arrays else memory.use))
+                    inside["values"].append(Value(name, kind, count, "read" if what or arrays else use_of(memory)))
                 else:
                     inside["values"].append(Value(name, what, 1, "index"))
                     inside["common"] += [name] * meets
@@ -519,7 +560,7 @@ class Program(generators.Choices):
     def results(self):
         """What variables hold in the end, and the memory that each has for itself."""
         values = [value[:3] for value in self.place.values if value.use in ("any", "sum")]
-        values += [(f"{memory.name}[{i}]", *memory[2:4]) for memory in self.place.memories if memory.use == "any"
+        values += [(read(memory, i), *memory[2:4]) for memory in self.place.memories if memory.use == "any"
                    for i in range(memory.most)]
         for text, kind, count in values:
             for i in self.random.sample(range(count), self.pick([1, count])):
