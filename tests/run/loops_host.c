@@ -1,10 +1,11 @@
-// Runs a kernel that clang compiled for this processor, once its object is linked to this one's. build/run's words tell
-// its arguments, and it prints the first buffers in the same way:
+// Runs the kernel k of a library that clang made for this processor, and prints the first buffers. All but the library
+// and their number is told as to build/run: work-items, those of a group, and arguments.
 //
-//     a.out BUFFERS GROUPS SIZE u32[100]:0 i16[]:1,-2 i32:2 local:256 u32image2d[4,3]:1,2
+//     a.out loops.so 2 200 100 u32[100]:0 i16[]:1,-2 i32:2 local:256 u32image2d[4,3]:1,2
 //
 // What kernels call has the names here that clang's OpenCL C gives it. The work-items of a group take turns at
 // barriers. Behind each buffer there is no memory.
+#include <dlfcn.h>
 #include <stdint.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -41,8 +42,7 @@ static struct {
 static ucontext_t scheduler;
 static size_t current, group, size, groups;
 static uint64_t arguments[32];
-
-void k(uint64_t, ...);
+static void* kernel;
 
 OPENCL size_t get_local_id(uint d) { return d ? 0 : current; }
 OPENCL size_t get_group_id(uint d) { return d ? 0 : group; }
@@ -53,7 +53,7 @@ OPENCL void barrier(uint flags) { swapcontext(&items[current].context, &schedule
 static void run(void) {
   typedef uint64_t A;
   const A* a = arguments;
-  ((void (*)(A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A))k)(
+  ((void (*)(A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A, A))kernel)(
       a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7], a[8], a[9], a[10], a[11], a[12], a[13], a[14], a[15], a[16],
       a[17], a[18], a[19], a[20], a[21], a[22], a[23], a[24], a[25], a[26], a[27], a[28], a[29], a[30], a[31]);
   items[current].isDone = 1;
@@ -75,7 +75,7 @@ static void runGroup(char* stacks) {
       if (!items[current].isDone) swapcontext(&scheduler, &items[current].context);
       done += items[current].isDone;
     }
-    if (done && done < size) exit(fprintf(stderr, "some work-items wait at a barrier that others never reach\n"));
+    if (done && done < size) exit((fprintf(stderr, "some work-items wait at a barrier that others never reach\n"), 1));
   }
 }
 
@@ -193,9 +193,12 @@ static size_t valuesOf(const char* text) {
 
 int main(int count, char** words) {
   static struct Buffer buffers[32];
-  group = 0, groups = atoi(words[2]), size = atoi(words[3]);
-  for (int i = 0; i < count - 4; ++i) {
-    const char *word = words[i + 4], *colon = strchr(word, ':'), *bracket = strchr(word, '[');
+  void* const library = dlopen(words[1], RTLD_NOW);
+  if (!library) return fprintf(stderr, "%s\n", dlerror()), 1;
+  kernel = dlsym(library, "k");
+  size = atoi(words[4]), groups = atoi(words[3]) / size;
+  for (int i = 0; i < count - 5; ++i) {
+    const char *word = words[i + 5], *colon = strchr(word, ':'), *bracket = strchr(word, '[');
     struct Buffer* b = buffers + i;
     int width, height;
     if (sscanf(word, "local:%zu", &b->count) == 1) {
@@ -221,7 +224,7 @@ int main(int count, char** words) {
   }
   char* stacks = mmap(0, STACK * size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
   for (; group < groups; ++group) runGroup(stacks);
-  for (int i = 0; i < atoi(words[1]); ++i) {
+  for (int i = 0; i < atoi(words[2]); ++i) {
     printf("%c%d[]:", buffers[i].type, buffers[i].bits);
     for (size_t at = 0; at < buffers[i].count; ++at) {
       uint64_t value = 0;

@@ -7,8 +7,8 @@ judges hosts and GPUs:
 
 What a place can read, it has as text with a type: variables, in2[i5] behind i5 < n2, p7[0] in a loop that moves p7. So
 each load is allowed where it stands, and may be nowhere else: buffers end behind their last element. Floats are whole
-numbers, for GPUs take the smallest ones for 0. loops_host.c calls what clang makes of a kernel, which ends where C
-leaves a result open, such as that of signed numbers that overflow."""
+numbers, for GPUs take the smallest ones for 0. loops_host.c calls what clang makes of a kernel. Where C leaves a result
+open, as that of signed sums which become too large, a program says nothing."""
 import os
 import pathlib
 import random
@@ -64,12 +64,14 @@ TOGETHER = [
     ("ulong i@ = 0; do { ... } while (++i@ != N);", "ulong i@; M[i@]"),
     ("int i@ = 0; while (i@++ < N) { ... }", "int i@; M[i@ - 1]"),
     ("for (int i@ = 0, j@ = N; i@ < j@; ++i@) { --j@; ... }", "int i@; int j@; M[i@]; M[j@]"),
-    ("for (Q *p@ = M, *e@ = M + N; p@ != e@; ++p@) { ... }", "p@[0]"),
-    ("Q *p@ = M + N; while (p@ != M) { --p@; ... }", "p@[0]"),
+    ("for (Q *p@ = M, *e@ = M + N; p@ != e@; ++p@) { ... }", "p@[0]; int (int)(p@ - M)"),
+    ("Q *p@ = M + N; while (p@ != M) { --p@; ... }", "p@[0]; int (int)(M + N - p@)"),
     ("Q *p@ = M; Q *const e@ = p@ + N; do { ... } while (++p@ < e@);", "p@[0]"),
     ("for (int i@ = 0; i@ < R; ++i@) { ... }", "int i@"),
     ("for (int i@ = R; i@ > 0; --i@) { ... }", "int i@"),
     ("for (uchar i@ = 0; i@ < R; i@++) { ... }", "uchar i@"),
+    ("for (short i@ = 0; i@ < N; i@ += 3) { ... }", "short i@; M[i@]"),
+    ("for (uint i@ = ~0u - R; i@ != 0; ++i@) { ... }", "uint i@"),
     ("for (ulong i@ = 1ul << 33, e@ = i@ + R; i@ < e@; ++i@) { ... }", "ulong i@"),
 ]
 APART = [
@@ -89,6 +91,7 @@ APART = [
     ("Q *p@ = M; while (p@ < M + N) { const K v@ = p@[0]; ++p@; ... }", "K v@"),
     ("Q *p@ = M, *q@ = M + N; while (p@ != q@) { const K v@ = C ? *p@++ : *--q@; ... }", "K v@"),
     ("Q *p@ = M + N; while (p@-- > M + U % N) { ... }", "p@[0]"),
+    ("int a@ = 0, b@ = N; while (a@ < b@) { const K v@ = M[a@] < M[b@ - 1] ? M[a@++] : M[--b@]; ... }", "K v@"),
     ("for (uint t@ = U & 255; t@; t@ &= t@ - 1) { ... }", "uint t@"),
     ("ulong t@ = U; for (int i@ = 0; t@ > 1 && i@ < R; ++i@) { t@ = t@ & 1 ? t@ * 3 + 1 : t@ / 2; ... }",
      "int i@; ulong t@"),
@@ -499,7 +502,7 @@ class Program(generators.Choices):
             return place.rounds * (memory.most if walks else 1 if text.startswith(("L", "K")) else 7)
         fitting = [memory for memory in memories
                    if rounds(memory) <= ROUNDS
-                   and (memory.count == 1 or not re.search(r"(!=|<) V|\(uint\)M", text))
+                   and (memory.count == 1 or not re.search(r"(!=|<) [VM]|\(uint\)M", text))
                    and (memory.count < 5 or "L" not in text)
                    and (memory.kind in FLOATS or memory.kind[0] == "u" or not adds)
                    and (memory.kind not in FLOATS or "(uint)M" not in text)
@@ -569,9 +572,10 @@ class Program(generators.Choices):
                 yield f"{part} != {part} ? 0 : {number}" if kind in FLOATS else part      # all NaNs are alike
 
 
-CLANG = ["clang-14", "-w", "-mf16c", "-ffp-contract=off", "-fsanitize=undefined,float-cast-overflow",
-         "-fsanitize-trap=all"]
-OPENCL = ["-x", "cl", "-cl-std=CL1.2", "-Xclang", "-finclude-default-header", "-Xclang", "-fdeclare-opencl-builtins"]
+CLANG = ["clang-14", "-w", "-mf16c"]
+CHECKS = ["-fsanitize=undefined,float-cast-overflow", "-fsanitize-trap=all"]
+OPENCL = ["-x", "cl", "-cl-std=CL1.2", "-Xclang", "-finclude-default-header", "-Xclang", "-fdeclare-opencl-builtins",
+          "-ffp-contract=off", "-fPIC", "-shared", "-nostdlib"]
 
 
 def differences(host, run, seed):
@@ -583,13 +587,13 @@ def differences(host, run, seed):
               *choices.choice([[], ["-w"]])) for gpu in gpus]
     messages = []
     with tempfile.TemporaryDirectory() as folder:
-        source, judge = pathlib.Path(folder, "loops.cl"), pathlib.Path(folder, "judge")
+        source, library = pathlib.Path(folder, "loops.cl"), pathlib.Path(folder, "loops.so")
         source.write_text(program.text())
-        right = limited.run([*CLANG, *OPENCL, source, "-x", "none", host, "-o", judge])
-        if not right.returncode:
-            right = limited.run([judge, "2", str(program.groups), size, *program.arguments])
-        if right.returncode == -signal.SIGILL:
-            return []                                     # a sum became too large
+
+        def judged(*options):
+            built = limited.run([*CLANG, *OPENCL, *options, source, "-o", library])
+            return built if built.returncode else limited.run([host, library, "2", items, size, *program.arguments])
+        right = judged()
         if right.returncode:
             messages, ways = [f"clang: {right.returncode} {right.stderr[:1000]}"], []
         for level, *way in ways:
@@ -600,7 +604,7 @@ def differences(host, run, seed):
                 messages.append(f"{level} {' '.join(way)} ends with {found.returncode}: {found.stderr[-500:]}")
             elif found.stdout.splitlines()[:2] != right.stdout.splitlines():
                 messages.append(f"{level} {' '.join(way)} gives other results")
-        if messages:
+        if messages and judged(*CHECKS).returncode != -signal.SIGILL:
             kept = pathlib.Path(tempfile.gettempdir(), f"random-loops-{seed}.cl")
             kept.write_text(source.read_text())
             return [f"seed {seed}, {kept}: {message}" for message in messages]
@@ -609,6 +613,6 @@ def differences(host, run, seed):
 
 if __name__ == "__main__":
     with tempfile.TemporaryDirectory() as folder:
-        host = pathlib.Path(folder, "host.o")
-        subprocess.run([*CLANG, "-c", pathlib.Path(__file__).with_name("loops_host.c"), "-o", host], check=True)
+        host = pathlib.Path(folder, "host")
+        subprocess.run([*CLANG, "-rdynamic", pathlib.Path(__file__).with_name("loops_host.c"), "-o", host], check=True)
         generators.main(lambda *words: differences(host, *words), Program, at_once=int(os.environ.get("AT", 2)))
