@@ -447,7 +447,7 @@ class Program(generators.Choices):
         element = Value(read(memory, at), *memory[2:4], use_of(memory))
         if memory.count == 1 and "half" not in memory.pointer and self.chance(0.4):
             width = self.pick([2, 3, 4, 8])
-            condition = f"{index} + {width - 1} < {memory.length}"
+            condition = f"{index} < {memory.length} && {index} + {width - 1} < {memory.length}"      # some end at ~0u
             element = Value(f"vload{width}(0, {memory.name} + {index})", memory.kind, width, "read")
         elif self.chance(0.2):
             condition, element = f"{index} != 0", Value(f"(int)({self.pick([7, 1000003])} / {index})", "int", 1, "read")
