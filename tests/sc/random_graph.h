@@ -1,7 +1,7 @@
 // Random machine-level programs for 64 lanes, grown with the graph's own editing operations. Lanes part in ifs and
 // loops, and leave these at different times. Where none does, scalar values change, too; lane masks change anywhere.
-// Both meet in phis, as do vector values of up to 16 dwords, which are also read in parts. Some instructions read other
-// lanes.
+// Both meet in phis, as do constants, halves of 64-bit scalars, and vector values of up to 16 dwords, which are also
+// read in parts. Some instructions read other lanes.
 //
 // Each lane has its own kLaneBytes of memory behind s[8]:16, and leaves there what its variables hold in the end.
 #pragma once
@@ -38,6 +38,7 @@ class RandomGraph {
     for (uint32_t i = 0; i < kVectors + kInputs; ++i) Place(entry, op::V_XOR_B32, Vector(i), Below(8), lane);
     for (uint32_t i = 0; i < kScalars; ++i)  // numbers that no step knows
       Place(entry, op::S_AND_B32, Scalar(i), Place(entry, op::S_BUFFER_LOAD_DWORD, ScalarTemp(), memory_, 4 * i, 0), 7);
+    for (uint32_t i = 0; i < kPairs; ++i) SetPair(entry, i, LoadPair(entry));
     for (uint32_t i = 0; i < kMasks; ++i) Compare(entry, Mask(i));
     for (uint32_t i = 0; i < kWideVectors; ++i) Merge(entry, i, false);
     for (uint32_t i = 0; i < options_.rows; ++i) LoadRow(entry, i);
@@ -67,13 +68,15 @@ class RandomGraph {
  private:
   // Variables are numbered from 0 in their kind; behind the vectors that change come some that don't. Values that are
   // written once have higher numbers.
-  static constexpr int32_t kVectors = 4, kInputs = 2, kScalars = 2, kMasks = 2, kWideVectors = 2, kMostVariables = 500;
+  static constexpr int32_t kVectors = 4, kInputs = 2, kScalars = 2, kPairs = 2, kMasks = 2, kWideVectors = 2,
+                           kMostVariables = 500;
   static constexpr uint32_t kSlots = kLaneBytes * 3 / 4;  // of a lane's memory: what the program stores and loads there
   using Operand = sc::SCOperand*;
 
   struct Where {
     sc::WhileLoop* loop;  // that may be left there
     bool uniform;         // all lanes that the program has come there together, or none
+    sc::Register number = {sc::kind::VectorTemp, 4, 0};  // that each round of the loop changes
   };
 
   uint32_t Below(uint32_t n) { return random_() % n; }
@@ -116,6 +119,43 @@ class RandomGraph {
     return Place(block, sc::op::V_MOV_B32, sc::VectorTemp(), sc::Part(part, 4 * Below(dwords), 4));
   }
 
+  // ---- Scalars of 64 bits, each in two variables: that is how loops carry them
+
+  sc::Register Half(int32_t pair, uint32_t half) const { return Scalar(kScalars + 2 * pair + half); }
+  void SetPair(sc::SCBlock* block, int32_t i, const sc::Part& low, const sc::Part& high) {
+    Place(block, sc::op::MERGE, Half(i, 0), low);
+    Place(block, sc::op::MERGE, Half(i, 1), high);
+  }
+  void SetPair(sc::SCBlock* block, int32_t i, Operand value) {
+    SetPair(block, i, sc::Part(value, 0, 4), sc::Part(value, 4, 4));
+  }
+  Operand LoadPair(sc::SCBlock* block) {
+    if (options_.anyOperations)  // lanes store anywhere
+      return Place(block, sc::op::MERGE, sc::ScalarTemp(2), Read(Scalar(0)), Read(Scalar(1)));
+    return Place(block, sc::op::S_BUFFER_LOAD_DWORD, sc::ScalarTemp(2), memory_, kSlots + 16 + 8 * Below(4), 0);
+  }
+  Operand AnyPair(sc::SCBlock* block) {
+    const int32_t i = Below(kPairs);
+    return Place(block, sc::op::MERGE, sc::ScalarTemp(2), Read(Half(i, 0)), Read(Half(i, 1)));
+  }
+  void ChangePair(sc::SCBlock* block) {
+    using namespace sc;
+    const int32_t i = Below(kPairs);
+    if (!Below(3)) {
+      Place(block, op::S_MOV_B32, Half(i, 0), Below(100));
+      Place(block, op::S_MOV_B32, Half(i, 1), -Below(2));
+      return;
+    }
+    Operand old = Place(block, op::MERGE, ScalarTemp(2), Read(Half(i, 0)), Read(Half(i, 1)));
+    for (uint32_t sums = Below(3); sums-- > 0;) {
+      Operand sum = Place(block, op::S_ADD_U64, ScalarTemp(2), Below(2) ? AnyPair(block) : LoadPair(block), old);
+      Place(block, op::V_XOR_B32, Vector(Below(kVectors)), Part(sum, 4 * Below(2), 4), AnyVector());
+    }
+    const uint64_t step = uint64_t(Below(9)) << 4 * Below(9);
+    if (Below(2)) SetPair(block, i, Place(block, op::S_ADD_U64, ScalarTemp(2), old, step));
+    else SetPair(block, i, Place(block, op::S_ADD_U64, ScalarTemp(2), old, AnyPair(block)));
+  }
+
   // ---- Instructions
 
   template <class... Parts>
@@ -123,6 +163,12 @@ class RandomGraph {
     sc::SCInst* inst = sc::Build(c_, opcode, parts...);
     block->InsertBeforeBranch(inst);
     return inst->GetDst();
+  }
+  Operand TurnSign(sc::SCBlock* block, Operand value) {  // as if it were a float
+    sc::SCInst* move = sc::Build(c_, sc::op::V_MOV_B32, sc::VectorTemp(), value);
+    move->SetSrcNeg(0, true);
+    block->InsertBeforeBranch(move);
+    return move->GetDst();
   }
   Operand Compare(sc::SCBlock* block, const sc::Register& mask) {
     return Place(block, sc::op::V_CMP_U32, mask, Below(12), AnyVector(), AnyCondition());
@@ -156,7 +202,7 @@ class RandomGraph {
     }
     if (!rows_.empty() && Below(2))
       Place(block, op::V_XOR_B32, to, PartOf(block, rows_[Below(rows_.size())]), AnyVector());
-    switch (Below(options_.readsOtherLanes ? 18 : 13)) {
+    switch (Below(options_.readsOtherLanes ? 22 : 17)) {
       case 0: Merge(block, Below(kWideVectors), true); break;
       case 1: Place(block, op::V_XOR_B32, to, AnyDword(), AnyVector()); break;
       case 2: Place(block, op::V_XOR_B32, to, Read(Scalar(Below(kScalars))), AnyVector()); break;
@@ -187,19 +233,34 @@ class RandomGraph {
               Set(&SCInstMemBuf::immOffset, kSlots + 4 * Below(4)));
         break;
       case 13:
-      case 14: {
+        if (Below(2)) Place(block, op::V_MOV_B32, to, Below(9));
+        else Place(block, op::V_MOV_B32, to, TurnSign(block, AnyVector()));
+        break;
+      case 14: {  // what a loop counts, as places in memory are computed
+        Operand number = Below(3) ? Read(where.number) : AnyVector();
+        const uint32_t opcode = Below(3) ? op::V_MUL_LO_I32 : op::V_AND_B32;
+        if (Below(2)) Place(block, opcode, to, number, Read(Vector(kVectors + Below(kInputs))));
+        else Place(block, opcode, to, number, Below(16));
+        break;
+      }
+      case 15:
+      case 16:
+        if (where.uniform) ChangePair(block);
+        break;
+      case 17:
+      case 18: {
         Operand first = Place(block, op::V_READFIRSTLANE_B32, ScalarTemp(), AnyVector());
         Place(block, op::V_XOR_B32, to, first, AnyVector());
         break;
       }
-      case 15:
-      case 16: {  // how many lanes below agree
+      case 19:
+      case 20: {  // how many lanes below agree
         Operand agree = Compare(block, MaskTemp());
         Operand low = Place(block, op::V_MBCNT_LO_B32, VectorTemp(), Part(agree, 0, 4), 0);
         Place(block, op::V_MBCNT_HI_B32, to, Part(agree, 4, 4), low);
         break;
       }
-      case 17:
+      case 21:
         if (where.uniform) Place(block, op::V_WAVE_REDUCE_U32, to, AnyVector());
         break;
       default: Place(block, Below(2) ? op::V_ADD_U32 : op::V_XOR_B32, to, 1 + Below(9), AnyVector());
@@ -384,7 +445,8 @@ class RandomGraph {
   sc::SCBlock* Loop(sc::SCBlock* block, bool mayBeUniform) {
     using namespace sc;
     const bool uniform = mayBeUniform && Below(2);
-    WhileLoop* loop = cfg_->CreateWhileLoop(block, nullptr, Below(2));
+    const bool hasScalar = Below(2);  // behind ways out that no lane takes, it would be a phi of scalars
+    WhileLoop* loop = cfg_->CreateWhileLoop(block, nullptr, (uniform || !hasScalar) && Below(2));
     SCBlock *before = loop->entry->preds[0], *body = loop->entry->succs[0];
     const Register counter = uniform ? Scalar(scalars_++) : Vector(vectors_++);
     // Upwards or downwards, to a number that it meets or passes.
@@ -400,14 +462,23 @@ class RandomGraph {
     const uint32_t add = uniform ? op::S_ADD_U32 : op::V_ADD_U32, subtract = uniform ? op::S_SUB_U32 : op::V_SUB_U32;
     if (falls && Below(2)) Place(body, subtract, counter, Read(counter), step);
     else Place(body, add, counter, Read(counter), falls ? -step : step);
+    // What else each round changes: a scalar, too, for all lanes that are still there have done as many. Behind the
+    // loop, each lane wants its own.
+    const Register number = hasScalar ? Scalar(scalars_++) : Vector(vectors_++), last = Vector(vectors_++);
+    Place(before, hasScalar ? op::S_MOV_B32 : op::V_MOV_B32, number, Below(3));
+    if (Below(2)) Change(body, {nullptr, uniform, number});
+    Operand old = Read(number);
+    if (!hasScalar && Below(2)) old = TurnSign(body, old);
+    Place(body, hasScalar ? op::S_ADD_U32 : op::V_ADD_U32, number, old, 1 + Below(3));
+    Place(body, op::V_MOV_B32, last, Read(number));
     IfWithBreak* end = cfg_->CreateIfWithBreak(loop, body);
     loop->unrollSetting = Below(5) - 1;
     const bool inverts = !uniform && Below(3) == 0;
     Branch(end->entry, {counter, limit, inverts ? SCCondition(InvertCondition(condition)) : condition,
                         inverts ? op::IF_FALSE : op::IF_TRUE});
-    Fill(end->exit, {loop, uniform});
-    // How often a lane was there.
-    if (Below(2)) Place(loop->exit, op::V_XOR_B32, Vector(Below(kVectors)), Read(counter), AnyVector());
+    Fill(end->exit, {loop, uniform, number});
+    if (Below(2))  // how often a lane was there
+      Place(loop->exit, op::V_XOR_B32, Vector(Below(kVectors)), Read(Below(2) ? counter : last), AnyVector());
     return loop->exit;
   }
 
@@ -475,6 +546,11 @@ class RandomGraph {
         add(inst->GetDst());
       }
     SCSSABuilder(cfg_).RunForSymbols(&table);
+    // Phis have constants and parts of values, too.
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts)
+        for (uint32_t i = 0; inst->IsPhi() && i < inst->GetSrcCount(); ++i)
+          if (Below(4)) inst->PropagateSource(i);
     CleanupPhis(c_);
   }
 
@@ -487,7 +563,7 @@ class RandomGraph {
   std::vector<Operand> rows_;
   std::unique_ptr<AnyOperation> any_;
   uint32_t wide_[kWideVectors];                                // dwords
-  int32_t vectors_ = kVectors + kInputs, scalars_ = kScalars;  // those behind count rounds
+  int32_t vectors_ = kVectors + kInputs, scalars_ = kScalars + 2 * kPairs;  // those behind count rounds
 };
 
 }  // namespace sctest

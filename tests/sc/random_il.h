@@ -113,7 +113,7 @@ struct Op {
   const char* name;
   int sources;
   uint32_t (*f)(uint32_t, uint32_t, uint32_t);
-  bool copies = false;                                             // a minus would turn the bit of a float's sign
+  bool copies = false;                                             // a minus turns the bit of a float's sign
 };
 // What has no result gives the nearest number that there is.
 template <class T>
@@ -403,7 +403,8 @@ class Program {
                     : s.kind == Statement::Sums ? 27
                                                 : std::size(kOps));
       if (s.kind == Statement::Wide) s.mask = s.mask % 3 ? 3 << 2 * (s.mask % 3 - 1) : 15;
-      if (s.kind == Statement::Wide || s.kind == Statement::Half || (s.kind == Statement::Assign && !kOps[s.op].copies))
+      if (s.kind == Statement::Wide || s.kind == Statement::Half ||
+          (s.kind == Statement::Assign && (!kOps[s.op].copies || kOps[s.op].sources == 1)))
         for (uint32_t& minus : s.minus) minus = signs_() % 6 ? 0 : s.kind == Statement::Wide ? 15 : 1 + signs_() % 15;
     }
     return s;
@@ -758,9 +759,10 @@ class Program {
     for (int i = 0; i < 3; ++i)
       for (int c = 0; c < 4; ++c)
         a[i][c] = (s.src[i] < kMostRegisters ? m.r[s.src[i]] : kLiterals[s.src[i] - kMostRegisters])[s.swizzle[i][c]];
+    const bool turnsSigns = s.kind == Statement::Assign && kOps[s.op].copies;
     for (int i = 0; i < 3 && s.kind != Statement::Wide; ++i)
       for (int c = 0; c < 4; ++c)
-        if (s.minus[i] >> c & 1) a[i][c] = 0 - a[i][c];
+        if (s.minus[i] >> c & 1) a[i][c] = turnsSigns ? a[i][c] ^ 0x80000000 : 0 - a[i][c];
     auto write = [&](auto value) { Write(s, m, value); };
     const uint32_t word = a[0][0] & 15;
     switch (s.kind) {
