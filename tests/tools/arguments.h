@@ -215,8 +215,10 @@ struct Argument {
   // Calls use(value) with element i in its own type.
   template <class Use>
   int64_t visit(size_t i, Use use) const {
+    char element[8];  // On 32 bits GCC reads four bytes to pass on a half, also from the last two of a buffer.
+    memcpy(element, data.get() + i * width, width);
     const auto as = [&](auto value) -> int64_t {
-      memcpy(&value, data.get() + i * width, sizeof value);
+      memcpy(&value, element, sizeof value);
       return use(value);
     };
     switch (type << 8 | width) {
