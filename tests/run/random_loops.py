@@ -572,7 +572,7 @@ class Program(generators.Choices):
                 yield f"{part} != {part} ? 0 : {number}" if kind in FLOATS else part      # all NaNs are alike
 
 
-CLANG = ["clang-14", "-w", "-mf16c"]
+CLANG = ["clang-14", "-O0", "-w", "-mf16c"]
 CHECKS = ["-fsanitize=undefined,float-cast-overflow", "-fsanitize-trap=all"]
 OPENCL = ["-x", "cl", "-cl-std=CL1.2", "-Xclang", "-finclude-default-header", "-Xclang", "-fdeclare-opencl-builtins",
           "-ffp-contract=off", "-fPIC", "-shared", "-nostdlib"]

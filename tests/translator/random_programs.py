@@ -325,7 +325,7 @@ print("u64[]:" + ",".join(map(str, outputs)))"""
 
 def clangs_result(source, inputs, language=OPENCL):
     library = source.with_suffix(".so")
-    subprocess.run(["clang-14", *language, "-w", "-O1", "-ffp-contract=off", "--target=x86_64-linux-gnu", "-fPIC",
+    subprocess.run(["clang-14", *language, "-w", "-O0", "-ffp-contract=off", "--target=x86_64-linux-gnu", "-fPIC",
                     "-shared", "-nostdlib", "-o", library, source], check=True)
     return run_limited([sys.executable, "-c", CALL, library, *map(str, inputs)]).stdout.strip()
 
