@@ -82,8 +82,6 @@ il_type* remove_address_space_qualifier(il_type* type) {
   return make_qualified_type(skip_unqualified_typerefs(type), own_qualifiers(type) & ~tq_address_space);
 }
 
-// --- Objects of member functions ---
-
 // --- Checks of single types ---
 
 bool is_sampler_typedef_type(const il_type* type) {
