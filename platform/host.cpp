@@ -4,7 +4,6 @@
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <link.h>
-#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -204,18 +203,7 @@ const std::string& TemporaryPlace::path() {
   return inFolder;
 }
 
-std::string TemporaryPlace::file(const char* suffix) {
-  const int made = memfd_create("OCL", MFD_CLOEXEC);
-  if (made >= 0) {
-    inMemory.push_back(made);
-    const std::string inProcess = "/proc/self/fd/" + std::to_string(made);
-    if (access(inProcess.c_str(), W_OK) == 0) return inProcess;
-  }
-  return path().empty() ? "" : path() + suffix;
-}
-
 TemporaryPlace::~TemporaryPlace() {
-  for (const int made : inMemory) close(made);
   if (!inFolder.empty() && process == getpid()) temporaryDirectory.leave();
 }
 

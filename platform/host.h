@@ -3,7 +3,6 @@
 
 #include <cstdint>
 #include <string>
-#include <vector>
 
 namespace host {
 
@@ -23,17 +22,12 @@ struct TemporaryPlace {
   TemporaryPlace(const TemporaryPlace&) = delete;
   TemporaryPlace& operator=(const TemporaryPlace&) = delete;
 
-  // Lies in memory, and goes with this: a disk may be full at any time. Where the system has no such files, it lies in the
-  // folder. Empty: there is none either.
-  std::string file(const char* suffix);
-
   const std::string& path();  // a fresh one; callers append suffixes. Empty: no folder can be made
   std::string problem;        // why
 
  private:
   std::string inFolder;
   int process = 0;  // that asked for the folder: a child leaves its parent's alone
-  std::vector<int> inMemory;
 };
 
 // What messages call a text that lies in no file: each looks like the path of a temporary file.
