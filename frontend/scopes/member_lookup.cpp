@@ -28,8 +28,8 @@ bool answers_other_question(const symbol* s, const lookup_state& state) {
   return s->kind == sk_projection && !s->is_using_decl && s->projection_filter != (state.options & kFilters);
 }
 
-// The newest symbol that counts. A tag stands back behind another declaration of its name, and a function behind what
-// `using B<T>::f;` brought: nobody knows that.
+// The newest symbol that counts. A tag stands back behind another declaration of its name, unless that is built in, and
+// a function behind what `using B<T>::f;` brought: nobody knows that.
 symbol* member_of(const scope_symbol_list& members, const symbol_header* name, const lookup_state& state,
                   const source_position& last = last_source_position) {
   symbol *tag = nullptr, *function = nullptr;
@@ -42,7 +42,7 @@ symbol* member_of(const scope_symbol_list& members, const symbol_header* name, c
     else if (!is_tag_kind(named->kind)) return s;
     else if (!tag) tag = s;
   }
-  return function ? function : tag;
+  return function && !(tag && is_of_builtins(function)) ? function : tag;
 }
 
 const scope_symbol_list& members_of(const il_type* class_type) { return class_type->symbol->class_supplement->members; }
