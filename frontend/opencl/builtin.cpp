@@ -218,9 +218,12 @@ std::vector<const opencl_builtin_row*>* lazy_rows_named(const char* name) {
 bool is_taken(const opencl_builtin_row& row, il_type* type = nullptr) {
   symbol_header* header;
   find_symbol(row.name, length_of_source_name(row.name), header);
-  for (const symbol* s = header->symbols; s; s = s->next_homonym) {
+  for (symbol* s = header->symbols; s; s = s->next_homonym) {
     if (s->scope_number != symbols.file_scope_number) continue;
-    if (s->kind == sk_variable || s->kind == sk_constant || s->kind == sk_type) return true;
+    const symbol_kind kind = underlying_symbol(s)->kind;   // perhaps by "using N::popcnt;"
+    if (kind == sk_variable || kind == sk_constant || kind == sk_class_template || kind == sk_namespace ||
+        is_type_name_kind(kind))
+      return true;
     for (const symbol* f : overloads_of(s))
       if (f->kind == sk_routine && f->routine && !is_builtin_routine(f->routine) &&
           (!is_cplusplus() || (type && f_types_are_compatible(f->routine->type, type, cf_unqualified_return))))

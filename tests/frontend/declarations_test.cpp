@@ -39,6 +39,9 @@ TEST(Declarations, Kernels) {
        "kernel void k(global int *p) { *p = atom_inc(p); }", "", {"-Dcl_khr_int64_base_atomics"}},
       {"long atom_inc(volatile global long *p) { return 1; }\n#pragma OPENCL EXTENSION cl_khr_int64_base_atomics : enable\n"
        "kernel void k(global long *p) { *p = atom_inc(p); }", "", {"-Dcl_khr_int64_base_atomics", "--c++"}},
+      {"struct atom_inc {}; template <class> struct atom_dec {}; namespace N { struct atom_add {}; } using N::atom_add;\n"
+       "#pragma OPENCL EXTENSION cl_khr_int64_base_atomics : enable\n"
+       "void f(atom_inc, ::atom_dec<int>, atom_add);", "", {"-Dcl_khr_int64_base_atomics", "--c++"}},
       {"typedef float double2;\n#pragma OPENCL EXTENSION cl_khr_fp64 : enable", "2:259", {"--opencl=1.1", "-Dcl_khr_fp64"}},
       {"#define true 1\nint f(void) { return true; }", ""},
       {"constant int n[(char)-1 < 0 ? 1 : -1] = {0};", "", {"--unsigned_chars"}},
