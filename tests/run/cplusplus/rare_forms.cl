@@ -1,6 +1,6 @@
 // What the grammar allows and few write: it has to mean the same as the usual form.
-// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[42]:0 i32:5; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:1,2,510,57,8,9,23,12,98,6,42,1514,3,70,9,62,5,121,8,299,1234,102,5,7,8,12,4,3,7,1,3,8,6,7,44,9,16,7,325,58,354,92
+// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[43]:0 i32:5; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:1,2,510,57,8,9,23,12,98,6,42,1514,3,70,9,62,5,121,8,299,1234,102,5,7,8,12,4,3,7,1,3,8,6,7,44,9,16,7,325,58,354,92,74
 struct Count { int *ended; ~Count() { ++*ended; } void end() { Count::~Count(); } };
 struct Twice : Count { void end() { Count::~Count(); this->Count::~Count(); } };
 struct Inner { int n; Inner(int n) : n(n) {} };
@@ -55,6 +55,9 @@ struct Late { Late(const Brief & = Brief()) {} Late(const Late &, const Brief & 
 struct Lates { Late one, more[2]; };
 struct Unsteady { int n; Unsteady() : n(1) {} Unsteady(const Unsteady &u) : n(u.n) {} Unsteady(const volatile Unsteady &u) : n(u.n + 2) {} };
 Unsteady unsteady() { volatile Unsteady u; return u; }
+namespace Far { struct Place { int n; }; int sight(Place p) { return p.n; } }
+int seen(Far::Place p) { return sight(p); }
+struct sight { int n; };                                 // until here, the name alone meant nothing
 int early(int n) { int doubled(int); return doubled(n); }
 double doubled(double n) { return n + 1; }
 int doubled(int n) { return n + n; }
@@ -163,5 +166,8 @@ extern "C" void k(int *out, int n) {
   ((++n, bits.b) = 3)++;
   out[40] = bits.a * 100 + bits.b + bits.c * 10;
   out[41] = (n, (n ? bits.a : bits.b) = 9) * 10 + 2;
+  const Far::Place place = {70};
+  const sight plain_sight = {4};
+  out[42] = seen(place) + plain_sight.n;
 }
 template <> template <class U> U Desk<char>::get(U n) { return n + 5; }
