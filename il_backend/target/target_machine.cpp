@@ -135,6 +135,8 @@ class ZORILMCAsmInfo final : public MCAsmInfo {
     HasDotTypeDotSizeDirective = false;
     HasSingleParameterDotFile = false;
     HasIdentDirective = false;
+    HasFunctionAlignment = false;    // readers of the debug text refuse ".p2align", and ".hidden"
+    HasVisibilityOnlyWithLinkage = true;     // which isn't written
     SupportsDebugInformation = true;
     UsesDwarfFileAndLocDirectives = false;   // they would stand among the instructions
     MaxInstLength = 16;

@@ -1,4 +1,5 @@
-// Labels of debug information stand among the instructions, its tables between functions.
+// Labels of debug information stand among the instructions, its tables between functions,
+// without a word of where a function lies and who sees it.
 // RUN: %run -t gpus -o -g -g 4 -l 4 %s i32[]:1,2,3,4 | FileCheck %s
 // RUN: %run -t gpus -w -o -g -g 4 -l 4 %s i32[]:1,2,3,4 | FileCheck %s
 // CHECK: i32[]:0,4,12,24
@@ -6,7 +7,7 @@
 // RUN: cp %s %t.cl; %binaries compile zoril Deverel "-g -w" %t.cl; llvm-dwarfdump-14 --debug-line %t.cl.elf | FileCheck %s --check-prefix=LINES
 // LINES: {{^0x[0-9a-f]+ +}}[[@LINE+9]] {{.*is_stmt}}
 __attribute__((noinline)) int square(int x) { return x * x; }
-kernel void k(global int* y) {
+__attribute__((aligned(64), visibility("hidden"))) kernel void k(global int* y) {
   const int i = get_global_id(0);
   int sum = 0;
   for (int j = 0; j < i; ++j) sum += y[i];
