@@ -86,9 +86,11 @@ il_variable* scan_handler_parameter() {
   if (is_class_kind(caught->kind) && caught->is_local) remark_at(msg_local_type_used_in_exception, state.start);
   il_variable* variable = make_handler_parameter(type);
   if (!name.header) return variable;
-  symbol* s = enter_symbol(sk_variable, name, scopes.decl_scope_index);
+  symbol* s = state.symbol = enter_symbol(sk_variable, name, scopes.decl_scope_index);
   s->variable = variable;
   link_entity_to_symbol(variable, s);
+  state.is_new_entity = state.is_definition = true;
+  attach_decl_attributes(state);
   record_symbol_declaration(su_definition, s, name.position);
   record_decl_positions(variable, state.positions);
   note_variable_set(s);

@@ -1331,6 +1331,8 @@ TEST(CPlusPlus, Exceptions) {
              void h() { throw 1; h(); }
              void i() { try { } catch (void) { } }
              void j() { try { } catch (const x) { } })", "2:111w 3:70 4:263 4:180w", {"--opencl=0", "--c++"}},
+         {"void f() { try { } catch (__attribute__((unused)) int i) { } catch (int *__attribute__((unused)) p) { } }", "",
+          {"--opencl=0", "--c++"}},
          {"void f() { throw 1; }\nvoid g() { try { } catch (...) { } }", "1:543 2:543", {"--c++", "--no_warnings"}}});
 }
 
