@@ -82,6 +82,10 @@ void* builtin::init(CompilerHandle* compiler, uint32_t, uint32_t, VtcError* err)
   }();
   (void)stackTrace;
 
+  // Where memory ends while LLVM registers something, its registry stays locked for ever. So there has to be enough.
+  static const bool hasMemory = (operator delete(operator new(1 << 20)), true);
+  (void)hasMemory;
+
   // All of these do their work once, however often they are called.
   LLVMInitializeX86TargetInfo();
   LLVMInitializeX86Target();

@@ -95,6 +95,16 @@ void failEach(Allocations& allocations, long step, VtcBinaryType to = VTC_TYPE_I
   }
 }
 
+// It has LLVM register what there is, once for all.
+TEST(NoMemory, ForTheFirstCompile) {
+  const FatalErrorsLeak leak;
+  tooLarge = 1000;
+  const std::string result = compile();
+  tooLarge = ~size_t(0);
+  EXPECT_EQ(result.substr(0, 5), "error");
+  EXPECT_NE(compile().substr(0, 5), "error");
+}
+
 TEST(NoMemory, FromCallbacks) { failEach(ofCallbacks, 1); }
 TEST(NoMemory, ForNew) { failEach(ofNew, 100); }
 #ifndef __SANITIZE_ADDRESS__
