@@ -4,13 +4,14 @@
 #include <llvm/Support/raw_ostream.h>
 
 #include <memory>
-#include <new>
 #include <optional>
 
+#include "frontend/base/exit.h"
 #include "frontend/base/settings.h"
 #include "frontend/il/il_state.h"
 #include "frontend/il/source_file.h"
 #include "frontend/types/target.h"
+#include "platform/crash.h"
 #include "translator/compile.h"
 #include "translator/spir_metadata.h"
 #include "translator/translator.h"
@@ -108,13 +109,17 @@ void tav2llvmGenerateModule(const ModuleRequest& request) {
   if (!opt.emit_kind) return;
   const il_source_file* source = primary_source_file();
   const std::string& name = request.sourceName;
-  auto generation = std::make_unique<Generation>(!name.empty() ? name : source ? source->file_name : "");
-  try {
-    generation->write(request);
-  } catch (const TranslationStopped&) {
-    return;  // reported: the run fails
-  } catch (const std::bad_alloc&) {
-    generation.release();  // LLVM may have left it half changed: nobody can take it apart
-    throw;
-  }
+  std::optional<front_end_exit> exit;
+  // Where memory ends, LLVM may leave its objects half changed, and to take a module apart it needs some, too.
+  const bool survived = host::survives([&] {
+    const auto generation = std::make_unique<Generation>(!name.empty() ? name : source ? source->file_name : "");
+    try {
+      generation->write(request);
+    } catch (const TranslationStopped&) {  // reported: the run fails
+    } catch (const front_end_exit& early) {
+      exit = early;
+    }
+  });
+  if (!survived) internal_error("the translation crashed");
+  if (exit) throw *exit;
 }
