@@ -134,6 +134,7 @@ class Selector final : public SelectionDAGISel {
   SDValue number(uint64_t value, const SDLoc& at) { return CurDAG->getTargetConstant(value, at, MVT::i64); }
   char addSource(SDValue, const SDLoc&, SmallVectorImpl<SDValue>& operands);
   SDValue make(StringRef name, const SDLoc&, EVT, ArrayRef<SDValue>);
+  bool fits(unsigned opcode, const SDNode*, ArrayRef<SDValue> operands) const;
   void replace(SDNode* node, SDValue value) {
     ReplaceUses(SDValue(node, 0), value);
     CurDAG->RemoveDeadNode(node);
@@ -177,6 +178,22 @@ SDValue Selector::make(StringRef name, const SDLoc& at, EVT type, ArrayRef<SDVal
   return SDValue(CurDAG->getMachineNode(opcode, at, type, operands), 0);
 }
 
+// Programs can declare the target's own functions with other types than these have.
+bool Selector::fits(unsigned opcode, const SDNode* node, ArrayRef<SDValue> operands) const {
+  const MCInstrDesc& instruction = instructions->get(opcode);
+  const unsigned results = instruction.getNumDefs();
+  const auto isAlike = [&](unsigned place, EVT type) {
+    const int registers = instruction.OpInfo[place].RegClass;  // -1: a number
+    const TargetRegisterInfo& info = *subtarget->getRegisterInfo();
+    return registers < 0 || info.getRegSizeInBits(*info.getRegClass(registers)) == type.getSizeInBits();
+  };
+  if (results + operands.size() != instruction.getNumOperands()) return false;
+  if (results && node->getValueType(0) != MVT::Other && !isAlike(0, node->getValueType(0))) return false;
+  for (unsigned i = 0; i < operands.size(); ++i)
+    if (!isAlike(results + i, operands[i].getValueType())) return false;
+  return true;
+}
+
 // A name has the result's type, the source's too if it is another and counts, or neither.
 bool Selector::selectOperation(SDNode* node, StringRef family, unsigned firstSource, bool hasChain) {
   const SDLoc at(node);
@@ -198,7 +215,7 @@ bool Selector::selectOperation(SDNode* node, StringRef family, unsigned firstSou
     letters.assign(operands.size(), 'r');
     opcode = find();
   }
-  if (!opcode) return false;
+  if (!opcode || (result != MVT::Other && !instructions->get(opcode).getNumDefs())) return false;
   if (hasChain) operands.push_back(node->getOperand(0));
   CurDAG->SelectNodeTo(node, opcode, node->getVTList(), operands);
   return true;
@@ -460,6 +477,7 @@ bool Selector::selectAtomic(SDNode* node, StringRef name) {
 
   // The chain, the intrinsic's number, the address, the data.
   SmallVector<SDValue, 5> operands(std::next(node->op_begin(), 2), node->op_end());
+  if (operands.empty()) return false;
   std::string suffix = operation.str();
   if (operation == "inc" || operation == "dec") {
     if (operands.size() != 1) return false;
@@ -482,8 +500,8 @@ bool Selector::selectAtomic(SDNode* node, StringRef name) {
     info.usedUavIds.insert(id);
   }
   const unsigned opcode = instructions->find((Twine(family) + "ATOMIC" + (isLong ? "i64" : "i32") + suffix).str());
-  if (!opcode) return false;
   operands.push_back(number(id, at));
+  if (!opcode || !fits(opcode, node, operands)) return false;
   operands.push_back(node->getOperand(0));
   if (isRead == hasResult) {
     CurDAG->SelectNodeTo(node, opcode, node->getVTList(), operands);
@@ -504,6 +522,7 @@ bool Selector::selectImage(SDNode* node, StringRef name) {
   const bool hasChain = node->getOpcode() != ISD::INTRINSIC_WO_CHAIN;
   const unsigned first = 1 + hasChain;
   if (name.consume_front("IMAGE_INFO")) {
+    if (node->getNumOperands() <= first || !isa<ConstantSDNode>(node->getOperand(first))) return false;
     const SDValue row = number(node->getConstantOperandVal(first) + (name == "1"), at);
     if (hasChain) ReplaceUses(SDValue(node, 1), node->getOperand(0));
     replace(node, make("CONST_COPYv4", at, MVT::v4i32, {row, number(1, at)}));
@@ -513,10 +532,13 @@ bool Selector::selectImage(SDNode* node, StringRef name) {
   for (unsigned i = first; i < node->getNumOperands(); ++i) {
     const SDValue operand = node->getOperand(i);
     const bool isNumber = operand.getValueSizeInBits() < 128;
+    if (isNumber && !isa<ConstantSDNode>(operand)) return false;
     operands.push_back(isNumber ? number(node->getConstantOperandVal(i), at) : operand);
   }
+  const unsigned opcode = instructions->find(name);
+  if (!opcode || !fits(opcode, node, operands)) return false;
   if (hasChain) operands.push_back(node->getOperand(0));
-  CurDAG->SelectNodeTo(node, instructions->find(name), node->getVTList(), operands);
+  CurDAG->SelectNodeTo(node, opcode, node->getVTList(), operands);
   return true;
 }
 
