@@ -11,8 +11,9 @@
 
 static size_t tooLarge = ~size_t(0);  // from this size on, `new` finds nothing
 
+void* operator new(size_t size, const std::nothrow_t&) noexcept { return size < tooLarge ? malloc(size) : nullptr; }
 void* operator new(size_t size) {
-  void* block = size < tooLarge ? malloc(size) : nullptr;
+  void* block = operator new(size, std::nothrow);
   if (!block) throw std::bad_alloc();
   return block;
 }
