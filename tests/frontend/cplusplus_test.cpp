@@ -770,6 +770,8 @@ TEST(CPlusPlus, DestructorsAssignmentsPointersToMembers) {
       {"template <class T> struct C { typename T::none n; }; template <class T> struct D { }; D<C<int> > a, &b = a = a;", ""},
       {"struct A { operator int() const; }; struct B : A { operator int(); }; struct C : B { }; int f(const C &c) { return c; }", "1:416"},
       {"struct P { }; int h(P *p) { return 1; } char h(P &p) { return 1; } int h(int i) { return i; }", ""},
+      // Nobody needs M, but f names it.
+      {"struct M { }; void f() { typedef int M::*I; void g(void (M::*)()); }", ""},
       {"int Q::*p = 1.5;", "1:279"}, {"void f(int i, I *q) { q->~I(); }", "1:20"},
       {"template<class T> T ::T::operator int();", "1:279"},
       {"enum E { a = 0x80000000 } e; char (&f(int))[1]; char (&f(unsigned))[2]; int x[sizeof(f(a)) + sizeof(f(e)) - 3];", ""},
