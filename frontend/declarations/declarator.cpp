@@ -96,9 +96,12 @@ class declarator_scanner {
   }
 
   // The tokens stay as they are: names in the pattern of a pack mean something else in each element.
-  static bool parameter_begins(bool named, declaration_place place) {
+  // `may_be_value`: "T(x)" and "N::T()" may, too.
+  static bool parameter_begins(bool named, declaration_place place, bool* may_be_value = nullptr) {
     const auto begins = [=] {
-      return (place != dp_declarator || !begins_pointer()) && token_starts_declaration(named, place);
+      if ((place == dp_declarator && begins_pointer()) || !token_starts_declaration(named, place)) return false;
+      if (may_be_value) *may_be_value = next_token() == tok_lparen;
+      return true;
     };
     if (!expands_packs()) return begins();
     token_cache pattern{};
@@ -228,12 +231,13 @@ class declarator_scanner {
     token_cache parenthesis{};
     cache_curr_token(parenthesis);
     get_token();
-    bool is_list;
+    bool is_list, may_be_value;
     declarators.looks_for_parameters = true;
     for (;;) {
+      may_be_value = false;
       is_list = lex.curr_token == tok_rparen || ms_parameter_follows() || lex.curr_token == tok_void || lex.curr_token == tok_ellipsis ||
-                parameter_begins(true, dp_parameter);
-      if (!is_list || next_token() != tok_lparen) break;
+                parameter_begins(true, dp_parameter, &may_be_value);
+      if (!may_be_value) break;
       stop_token_set end{};  // S s(T(), 1): where the first one may be both, the others decide
       end.counts[tok_comma] = end.counts[tok_rparen] = 1;
       cache_tokens_with_template_ids(parenthesis, end);
