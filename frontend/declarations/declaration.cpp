@@ -732,7 +732,9 @@ class behind_type {
       case tok_assign:
       case tok_lbrace:
       case tok_attribute:
-      case tok_asm: return true;
+      case tok_asm:
+      case tok_identifier:                                 // an error, but no value: "T (*f)() noexcept;"
+      case tok_colon: return true;
       default: return false;
     }
   }
