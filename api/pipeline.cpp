@@ -1,8 +1,10 @@
 #include "api/pipeline.h"
 
+#include <llvm/IR/Constants.h>
 #include <llvm/IR/DiagnosticInfo.h>
 #include <llvm/IR/DiagnosticPrinter.h>
 #include <llvm/IR/LLVMContext.h>
+#include <llvm/IR/Metadata.h>
 #include <llvm/Support/raw_ostream.h>
 
 #include "api/llvm_process.h"
@@ -45,8 +47,12 @@ static VtcError runOnThisStack(CompilerHandle* compiler, BinaryHandle* binary, V
   context->setDiagnosticHandler(std::make_unique<Listener>(run));
   try {
     const VtcError error = work(run);
-    // It still has the metadata of a damaged module, on which this may crash. Then the rest of it stays.
-    host::survives([&] { context.reset(); });
+    // It still has the metadata of a damaged module, on which this may crash. Then the rest of it stays. Metadata with
+    // "token none" LLVM would free twice: this constant ends after all others.
+    host::survives([&] {
+      llvm::ValueAsMetadata::handleDeletion(llvm::ConstantTokenNone::get(*context));
+      context.reset();
+    });
     return error || !run.failed ? error : run.failure;
   } catch (const LlvmFatalError& fatal) {
     // The frames that we left still have pointers into the context: it can't be taken apart any more.

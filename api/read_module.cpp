@@ -1,6 +1,7 @@
 #include "api/read_module.h"
 
 #include <llvm/AsmParser/LLParser.h>
+#include <llvm/AsmParser/SlotMapping.h>
 #include <llvm/BinaryFormat/Magic.h>
 #include <llvm/Bitcode/BitcodeReader.h>
 #include <llvm/Bitcode/LLVMBitCodes.h>
@@ -111,13 +112,16 @@ llvm::Module* readAssembly(std::string_view data, llvm::LLVMContext& context, st
   llvm::SourceMgr source;
   source.AddNewSourceBuffer(llvm::MemoryBuffer::getMemBuffer(terminated), {});
   llvm::SMDiagnostic diagnostic;
-  llvm::LLParser parser(terminated, source, diagnostic, module.get(), nullptr, context);
+  llvm::SlotMapping numbered;
+  llvm::LLParser parser(terminated, source, diagnostic, module.get(), nullptr, context, &numbered);
   if (parser.Run(/*UpgradeDebugInfo=*/false)) {
     problem = "line " + std::to_string(diagnostic.getLineNo()) + ": " + diagnostic.getMessage().str() + "\n  " +
               diagnostic.getLineContents().ltrim().str();
     return nullptr;
   }
-  checkDebugInfo(*module);
+  std::vector<const llvm::MDNode*> nodes;
+  for (const auto& [number, node] : numbered.MetadataNodes) nodes.push_back(node);
+  checkDebugInfo(*module, nodes);
   llvm::UpgradeDebugInfo(*module);
   return module.release();
 }
