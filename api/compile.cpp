@@ -22,9 +22,7 @@
 #include "api/compile.h"
 
 #include <llvm/BinaryFormat/Magic.h>
-#include <llvm/Bitcode/BitcodeWriter.h>
 #include <llvm/IR/Module.h>
-#include <llvm/Support/raw_ostream.h>
 
 #include <algorithm>
 #include <memory>
@@ -142,7 +140,7 @@ llvm::Module* loadForeignIR(CompilerHandle* compiler, BinaryHandle* binary, std:
     return nullptr;
   module->setTargetTriple(kArchitectures[VTC_ARCH_ZORIL].triple);
   module->setDataLayout(irDataLayout(/*isWide=*/false));
-  *err = openclir::transform(*module) ? VtcError(VTC_SUCCESS) : VtcError(VTC_FRONTEND_FAILURE);
+  runOnForeignModule([&] { *err = openclir::transform(*module) ? VTC_SUCCESS : VTC_FRONTEND_FAILURE; });
   return *err ? nullptr : module;
 }
 
@@ -154,11 +152,7 @@ VtcError loadSpir(PipelineRun& run, bool asText, std::string_view input) {
   const llvm::Module* module = reader.loadAndPrepare(input);
   reader.flushLog();
   if (!module) return VTC_FRONTEND_FAILURE;
-  std::string ir;
-  llvm::raw_string_ostream stream(ir);
-  if (asText) stream << *module;
-  else llvm::WriteBitcodeToFile(*module, stream);
-  stream.flush();
+  const std::string ir = writeModule(*module, asText);
   return run.compiler->clLoader.insertSection(run.compiler, run.binary, ir.data(), ir.size(), VTC_SEC_LLVMIR);
 }
 

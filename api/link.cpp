@@ -1,11 +1,10 @@
 // vtcLink: the LLVM IR of several binaries becomes one module in the first.
-#include <llvm/Bitcode/BitcodeWriter.h>
 #include <llvm/IR/Module.h>
-#include <llvm/Support/raw_ostream.h>
 
 #include "api/compile.h"
 #include "api/guard.h"
 #include "api/pipeline.h"
+#include "api/read_module.h"
 #include "api/slots.h"
 #include "binary/binary_container.h"
 
@@ -37,8 +36,7 @@ VtcError linkModules(PipelineRun& run, uint32_t count, BinaryHandle** libraries,
     if (!module && !*err) *err = VTC_LINKER_FAILURE;
   });
   if (error) return error;
-  llvm::raw_string_ostream stream(bitcode);
-  llvm::WriteBitcodeToFile(*static_cast<llvm::Module*>(module), stream);
+  bitcode = writeModule(*static_cast<llvm::Module*>(module), /*asText=*/false);
   return VTC_SUCCESS;
 }
 

@@ -4,11 +4,13 @@
 #include <llvm/AsmParser/SlotMapping.h>
 #include <llvm/BinaryFormat/Magic.h>
 #include <llvm/Bitcode/BitcodeReader.h>
+#include <llvm/Bitcode/BitcodeWriter.h>
 #include <llvm/Bitcode/LLVMBitCodes.h>
 #include <llvm/Bitstream/BitstreamReader.h>
 #include <llvm/IR/AutoUpgrade.h>
 #include <llvm/IR/Module.h>
 #include <llvm/Support/SourceMgr.h>
+#include <llvm/Support/raw_ostream.h>
 
 #include "api/debug_info_circles.h"
 #include "api/llvm_process.h"
@@ -137,4 +139,14 @@ llvm::Module* readModule(std::string_view data, llvm::LLVMContext& context, std:
       [&] { module = isBitcode ? readBitcode(bytes, context, problem) : readAssembly(data, context, problem); });
   if (!module) log += "Error in the LLVM IR: " + problem + "\n";
   return module;
+}
+
+std::string writeModule(const llvm::Module& module, bool asText) {
+  std::string data;
+  runOnForeignModule([&] {
+    llvm::raw_string_ostream stream(data);
+    if (asText) stream << module;
+    else llvm::WriteBitcodeToFile(module, stream);
+  });
+  return data;
 }

@@ -1,11 +1,11 @@
 #include "api/phases/ir_reader_phase.h"
 
 #include <llvm/ADT/Triple.h>
-#include <llvm/Bitcode/BitcodeWriter.h>
 #include <llvm/IR/Module.h>
 #include <llvm/IR/Verifier.h>
 #include <llvm/Support/raw_ostream.h>
 
+#include "api/read_module.h"
 #include "common/targets.h"
 #include "spir/loader.h"
 
@@ -55,8 +55,7 @@ std::string irDataLayout(bool isWide) {
 
 bool IrReaderPhase::convertToBitcode(std::string_view text, std::string& bitcode) {
   if (!loadBitcode(text)) return false;
-  llvm::raw_string_ostream stream(bitcode);
-  llvm::WriteBitcodeToFile(*module, stream);
+  bitcode = writeModule(*module, /*asText=*/false);
   return true;
 }
 
@@ -65,7 +64,6 @@ bool IrReaderPhase::convertToText(std::string_view text, std::string& assembly) 
     log += "loadSPIR failed";
     return false;
   }
-  llvm::raw_string_ostream stream(assembly);
-  module->print(stream, nullptr);
+  assembly = writeModule(*module, /*asText=*/true);
   return true;
 }

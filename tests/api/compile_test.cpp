@@ -8,6 +8,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <thread>
 
 #include "api/fixture.h"
@@ -345,6 +346,28 @@ void compileDamagedBitcode() {
 }
 
 TEST(Compile, DamagedBitcode) { inChild(compileDamagedBitcode); }
+
+// LLVM reads and verifies this module, but crashes when it writes it as bitcode.
+TEST(Compile, DamagedModuleThatIsWritten) {
+  const std::string module = R"(
+target datalayout = "e"
+target triple = "i686-pc-linux-gnu"
+!llvm.dependent-libraries = !{!0}
+!0 = !{null}
+)";
+  const std::function<VtcError(CompilerHandle*, BinaryHandle*)> ways[] = {
+      [](auto* c, auto* b) { return vtcLink(c, b, 0, nullptr, VTC_TYPE_LLVMIR_BINARY, "", nullptr); },
+      [](auto* c, auto* b) { return vtcConvertType(c, b, nullptr, VTC_TYPE_SPIR_TEXT); },
+      [](auto* c, auto* b) { return vtcCompile(c, b, "", VTC_TYPE_SPIR_TEXT, VTC_TYPE_LLVMIR_BINARY, nullptr); },
+  };
+  Compiler compiler;
+  for (const auto& way : ways) {
+    Binary binary("x86", "Generic");
+    insert(compiler, binary, module, VTC_SEC_SPIR);
+    EXPECT_NE(way(compiler, binary), VTC_SUCCESS);
+    EXPECT_NE(compiler.log().find("LLVM ERROR: this module is damaged"), std::string::npos) << compiler.log();
+  }
+}
 
 // A walk along these links has no end.
 TEST(Compile, DebugInformationInCircles) {
