@@ -12,7 +12,7 @@
 #include <llvm/Support/SourceMgr.h>
 #include <llvm/Support/raw_ostream.h>
 
-#include "api/debug_info_circles.h"
+#include "api/debug_info_check.h"
 #include "api/llvm_process.h"
 
 namespace {

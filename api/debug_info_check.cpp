@@ -1,4 +1,4 @@
-#include "api/debug_info_circles.h"
+#include "api/debug_info_check.h"
 
 #include <llvm/ADT/DenseMap.h>
 #include <llvm/ADT/SetVector.h>
