@@ -137,6 +137,15 @@ llvm::Module* readModule(std::string_view data, llvm::LLVMContext& context, std:
   std::string problem;
   runOnForeignModule(
       [&] { module = isBitcode ? readBitcode(bytes, context, problem) : readAssembly(data, context, problem); });
+  // LLVM writes all that lies in front of an aligned function or variable into the object: for a wrong number, gigabytes.
+  constexpr uint64_t kMostAlignment = 16 << 20;
+  if (module)
+    for (const llvm::GlobalObject& object : module->global_objects())
+      if (object.getAlignment() > kMostAlignment) {
+        problem = "no object file has room for the alignment of " + object.getName().str();
+        module = nullptr;  // it stays in the context
+        break;
+      }
   if (!module) log += "Error in the LLVM IR: " + problem + "\n";
   return module;
 }
