@@ -349,6 +349,7 @@ TEST(Compile, DamagedBitcode) { inChild(compileDamagedBitcode); }
 
 // LLVM reads and verifies this module, but crashes when it writes it as bitcode.
 TEST(Compile, DamagedModuleThatIsWritten) {
+  const FatalErrorsLeak leak;
   const std::string module = R"(
 target datalayout = "e"
 target triple = "i686-pc-linux-gnu"
