@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """The commands of TOUR.md work, and still print the lines that it shows: tour.py BUILD
 
-Numbers may differ, and the order: where only registers have new names, or a load comes earlier, the text stays true."""
+Registers may have other numbers, and lines another order: the text stays true."""
 import pathlib
 import re
 import subprocess
@@ -12,7 +12,7 @@ root = pathlib.Path(__file__).resolve().parent.parent
 
 
 def form(line):
-    return re.sub(r"\d+", "1", " ".join(line.split()))
+    return re.sub(r"(?<=[a-z%_])\d+|(?<=\[)[\d:]+", "1", " ".join(line.split()))
 
 
 def old_lines(command, shown, folder):
