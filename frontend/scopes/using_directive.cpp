@@ -53,6 +53,8 @@ class found_symbols {
  public:
   void add(symbol* s) {
     if (!s) return;
+    if (std::all_of(all_.begin(), all_.end(), is_of_builtins) && !is_function_kind(underlying_symbol(s)->kind))
+      *this = {};                                          // N::rotate hides it also by "using namespace N;"
     if (s->kind == sk_overloaded_function)
       for (symbol* member = s->overloads; member; member = member->next_in_scope) add_one(member);
     else add_one(s);
