@@ -749,8 +749,10 @@ bool check_attribute_target(const char* targets, const attribute_use& use) {
     return true;
   }
   const uint8_t family = use.attribute->family;
-  bool is_lenient = use.kind == iek_type && (family == afm_gnu        ? !changes_type(use.attribute)
-                                             : family == afm_declspec && use.in_tag());
+  // "int *__attribute__((malloc)) p;" could be about the pointer, too.
+  const bool is_of_type = use.kind == iek_type || use.attribute->location == apl_pointer;
+  bool is_lenient = is_of_type && (family == afm_gnu ? !changes_type(use.attribute)
+                                                     : family == afm_declspec && use.in_tag());
   diag_at(is_lenient ? sev_warning : sev_error, msg_wrong_entity_for_attribute, use.attribute->position,
           use.attribute->name);
   disable(use.attribute);
