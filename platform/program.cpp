@@ -40,7 +40,9 @@ int execute(void* argument) {
   _exit(127);
 }
 
-int executeAndWait(void* argument) {
+// The sanitizer guards the memory between a frame's variables until it returns. This one never does, and what is mapped
+// at its place later would be guarded, too.
+__attribute__((no_sanitize_address)) int executeAndWait(void* argument) {
   Run& run = *static_cast<Run*>(argument);
   // The host's handlers may not run here, and this process wants to hear of its child.
   for (int signal = 1; signal < NSIG; ++signal) {
