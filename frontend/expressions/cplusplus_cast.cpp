@@ -177,10 +177,11 @@ void cast_object(cast c, operand& op) {
                            ? differs_in_qualifiers(op.type, type)
                            : f_types_are_compatible(op.type, type, cf_accept_error | cf_ignore_qualifiers);
   // static_cast<S &>(static_cast<S &&>(s)) would name again what has given up its name.
-  const bool names_again = op.is_xvalue && !is_rvalue_reference_type(c.type);
+  const bool names_again = (is_value || op.is_xvalue) && !is_rvalue_reference_type(c.type);
   if (names_again && c.op == tok_static_cast) return bind_as_reference(c.type, op);
   if (names_again && c.op == tok_const_cast) return error_on_operand(msg_expr_not_lvalue, op);
-  const il_base_class* base = converts ? base_class_of_type(type, op.type) : nullptr;
+  // (Derived &)base() isn't the way down: it is a new object that takes the base, or else the place that && names.
+  const il_base_class* base = converts && !names_again ? base_class_of_type(type, op.type) : nullptr;
   if (base && c.op == tok_static_cast) check_base_access(type, op.type, op.start_position);
   if (base) {
     set_reference_use(op, su_address);

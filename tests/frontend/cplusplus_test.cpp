@@ -78,6 +78,7 @@ TEST(CPlusPlus, RvalueReferencesToVariables) {
              void g() { static_cast<const B &>(x<A>()); }
              void h() { const_cast<A &>(x<const A>()); }
              const A &p = static_cast<const A &>(x<B>()), &q = (A &)x<A>(), &r = (A &)x<volatile B>();
+             struct Twice : A, B { }; const Twice &s = (const Twice &)x<A>();
              char (&o(int &))[1]; char (&o(int &&))[2]; typedef char t[sizeof o(S()) == 1 ? 1 : -1];)",
           "2:464 3:315 4:126", {"--opencl=0", "--c++", "--c++11", "--gnu_version=40600", "-w"}}});
 }

@@ -1,7 +1,7 @@
 // What objects convert to, functions chosen by the type that is wanted, memory of a class's own, and static values that
 // need temporaries.
-// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[19]:0; done | FileCheck %s
-// CHECK-COUNT-2: i32[]:7,42,1010,20,31,12,-3,305,4,111,212450,3,5,6,107,9,93,24,105
+// RUN: for l in 0 3; do %run -k k -o "-Wf,--opencl=0 -x vuz++ -w -O$l" %s i32[20]:0; done | FileCheck %s
+// CHECK-COUNT-2: i32[]:7,42,1010,20,31,12,-3,305,4,111,212450,3,5,6,107,9,93,24,105,2
 typedef __typeof__(sizeof(0)) size_t;
 static int log_of[4], free_memory[100], *next_free = free_memory;
 void *operator new(size_t size) { int *p = next_free; next_free += (size + 3) / 4; return p; }
@@ -12,6 +12,8 @@ struct Back { int last; };
 struct Whole : Front, Back { };
 struct Holder { Whole *whole; operator Whole &() const { return *whole; } };
 int last_of(const Back &back) { return back.last; }
+struct Doubled : Front { Doubled(const Front &front) { first = 2 * front.first; } };
+static Front front_of(const Whole &whole) { return whole; }
 
 struct Any {
   template <class T> operator T() const { return T(7); }
@@ -122,4 +124,5 @@ extern "C" void k(int *out) {
   out[i++] = chosen[1] + sizeof(i ? odd : even) + (i ? odd : even)[1] * 4;
   Counter counter = { 3 };
   out[i++] = counter++ + (counter -= 3) + (counter && "");
+  out[i++] = ((const Doubled &)front_of(whole)).first;   // no Front is one
 }
