@@ -1191,7 +1191,8 @@ static int order_function_templates(const symbol* a, const symbol* b, size_t cou
   if (!b_takes_a) return 0;
   if (const int order = leaves_open(of_a, deduced_of_a) - leaves_open(of_b, deduced_of_b)) return order;
   if (of_a.is_variadic != of_b.is_variadic) return of_a.is_variadic ? -1 : 1;
-  return int(!p && q && q->is_pack) - int(!q && p && p->is_pack);        // f(A<T...>) is better than f(A<T...>, T...)
+  const auto is_pack = [](const il_param_type* rest) { return rest && rest->is_pack; };
+  return is_pack(q) - is_pack(p);      // f(A<T...>), or f(A<T...>, int = 0), is better than f(A<T...>, T...)
 }
 
 static int order_function_types(const symbol* a, const symbol* b) {

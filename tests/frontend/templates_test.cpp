@@ -1414,8 +1414,9 @@ TEST(Templates, Packs) {
            "template <class T> char (&f(T &&))[3]; template <class T, class... U> char (&g(T (&)(U...), int = 0, U...))[1];\n"
            "template <class T> char (&g(T &))[2]; template <class... T, class U> char (&i(U, T...))[1];\n"
            "template <class T> char (&i(T))[2]; template <class... T> char (&j(L<T...>, T...))[1];\n"
-           "template <class... T> char (&j(L<T...>))[2];\n" IS("sizeof(f(A<int>())) == 1") IS("sizeof(g(h)) == 2")
-               IS("sizeof(g(h, 1, 'a')) == 1") IS("sizeof(i(1)) == 2") IS("sizeof(j(L<>())) == 2"),
+           "template <class... T> char (&j(L<T...>))[2]; template <class... T> char (&k(L<T...>, T...))[1];\n"
+           "template <class... T> char (&k(L<T...>, int = 0))[2];\n" IS("sizeof(f(A<int>())) == 1") IS("sizeof(g(h)) == 2")
+               IS("sizeof(g(h, 1, 'a')) == 1") IS("sizeof(i(1)) == 2") IS("sizeof(j(L<>())) == 2") IS("sizeof(k(L<>())) == 2"),
            ""},
           {"template <class T, class... U> char (&f(T *const &, U *...))[1]; template <class T> char (&f(T *volatile &))[2]; int *p;\n" IS(
                "sizeof(f(p)) == 2"),
