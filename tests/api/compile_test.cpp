@@ -328,7 +328,7 @@ void compileDamagedBitcode() {
   uint32_t state = 1;
   const auto random = [&](size_t limit) { return (state = state * 1664525 + 1013904223) / 65536 % limit; };
   int crashes = 0;
-  for (int i = 0; i < 150; ++i) {
+  for (int i = 0; i < 150 || (!crashes && i < 3000); ++i) {  // one in a hundred crashes
     std::string damaged = bitcode;
     for (int changes = 1 + random(3); changes--;) damaged[4 + random(bitcode.size() - 4)] = random(256);
     Binary binary(target);
