@@ -46,7 +46,7 @@ uint32_t prime_for(uint32_t request) { return *std::lower_bound(std::begin(kPrim
 
 void resize(hash_table* table) {
   uint32_t old_count = table->bucket_count, count = prime_for(old_count * 4);
-  if (trace.debug_tracing && debug_flag_is_set("hash"))
+  if (is_traced("hash"))
     fprintf(diag.debug_output_file, "Resizing hash table at %p, old_size=%u, new_size=%u\n", static_cast<void*>(table),
             old_count, count);
   hash_entry** buckets = alloc_buckets(table->region, count);
