@@ -234,16 +234,6 @@ void array_bound_to_text(const il_type* array, text_output_control& out) {
   out.text += ']';
 }
 
-void pointer_modifiers_to_text(uint32_t modifiers, bool trailing_space, text_output_control& out) {
-  static constexpr const char* kNames[] = {"__ptr32", "__ptr64", "__sptr", "__uptr"};
-  for (uint32_t bit = 0; bit < std::size(kNames); ++bit) {
-    if (!(modifiers & 1u << bit)) continue;
-    modifiers &= ~(1u << bit);
-    out.text += kNames[bit];
-    if (modifiers || trailing_space) out.text += ' ';
-  }
-}
-
 // "auto (int)->int". Who wants typedefs expanded compares types, and this one is "int (int)", too.
 bool has_trailing_result(const il_type* routine, const text_output_control& out) {
   return routine->routine_supplement->has_trailing_result && !out.expand_typedefs;
@@ -282,6 +272,16 @@ void scope_qualifier_to_text(const il_scope* scope, text_output_control& out) {
 }
 
 } // namespace
+
+void pointer_modifiers_to_text(uint32_t modifiers, bool trailing_space, text_output_control& out) {
+  static constexpr const char* kNames[] = {"__ptr32", "__ptr64", "__sptr", "__uptr"};
+  for (uint32_t bit = 0; bit < std::size(kNames); ++bit) {
+    if (!(modifiers & 1u << bit)) continue;
+    modifiers &= ~(1u << bit);
+    out.text += kNames[bit];
+    if (modifiers || trailing_space) out.text += ' ';
+  }
+}
 
 // --- Types ---
 
