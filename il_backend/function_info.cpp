@@ -28,9 +28,9 @@ void ZORILMachineFunctionInfo::addMetadata(std::string line, bool wrapperOnly) {
 }
 
 uint32_t ZORILMachineFunctionInfo::addPrintfFormat(StringRef text, const std::vector<uint32_t>& argSizes) {
-  const auto [entry, isNew] = printfs.try_emplace({text.str(), argSizes}, moduleInfo.nextPrintfId);
-  moduleInfo.nextPrintfId += isNew;
-  return entry->second;
+  const auto known = printfs.lower_bound({text.str(), argSizes, 0});
+  if (known != printfs.end() && known->text == text && known->argSizes == argSizes) return known->id;
+  return printfs.insert({text.str(), argSizes, moduleInfo.nextPrintfId++}).first->id;
 }
 uint32_t ZORILMachineFunctionInfo::addSampler(StringRef name, int32_t value) {
   const uint32_t next = samplers.size();

@@ -54,8 +54,9 @@ struct LiteralKey {
 struct ZORILPrintfFormat {
   std::string text;                // with its final zero
   std::vector<uint32_t> argSizes;  // bits. "%f" prints floats and doubles
+  uint32_t id;                     // functions that became one may have several for a format
   bool operator<(const ZORILPrintfFormat& other) const {
-    return std::tie(text, argSizes) < std::tie(other.text, other.argSizes);
+    return std::tie(text, argSizes, id) < std::tie(other.text, other.argSizes, other.id);
   }
 };
 struct ZORILSamplerRecord {
@@ -103,7 +104,7 @@ class ZORILMachineFunctionInfo final : public MachineFunctionInfo {
   ZORILKernelRecord* const kernel;                   // null: no kernel
 
   std::map<LiteralKey, uint32_t> literals;
-  std::map<ZORILPrintfFormat, uint32_t> printfs;     // and their numbers
+  std::set<ZORILPrintfFormat> printfs;
   std::map<std::string, ZORILSamplerRecord, std::less<>> samplers;
   std::set<StringRef> messages;
   std::set<std::string> functionMetadata;            // lines of every block of metadata

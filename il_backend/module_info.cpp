@@ -47,6 +47,12 @@ int32_t ZORILModuleInfo::getConstantOffset(StringRef global) const {
   const ZORILConstantInfo* constant = lookUp(constants, global);
   return constant ? constant->offset : -1;
 }
+void ZORILModuleInfo::addConstant(const GlobalVariable& global) {
+  uint64_t end = 0;
+  for (const auto& [name, constant] : constants) end = std::max(end, uint64_t(constant.offset) + constant.size);
+  const uint64_t size = global.getParent()->getDataLayout().getTypeAllocSize(global.getValueType());
+  constants[global.getName().str()] = {&global, uint32_t(size), uint32_t(alignTo(end, 16))};
+}
 bool ZORILModuleInfo::isReadOnlyImage(StringRef kernel, unsigned image) const {
   const ZORILKernelRecord* record = getKernel(kernel);
   return record && record->readOnlyImages.count(image);

@@ -73,6 +73,7 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
   uint32_t getFunctionId(StringRef function);   // from 1024 on, in the order in which they are asked for
   int32_t getArrayOffset(StringRef global) const;
   int32_t getConstantOffset(StringRef global) const;
+  void addConstant(const GlobalVariable& global);  // behind all others
   bool isReadOnlyImage(StringRef kernel, unsigned image) const;
   bool isWriteOnlyImage(StringRef kernel, unsigned image) const;
 

@@ -386,8 +386,8 @@ void ZORILKernelText::writeReflection() {
 
 // ";printf_fmt:0:1:4:5:x=%d\\n;" is format 0 with one argument of 4 bytes, and its 5 characters.
 void ZORILKernelText::writePrintfLines() {
-  for (const auto& [format, id] : info.printfs) {
-    out << ";printf_fmt:" << id << ':' << format.argSizes.size();
+  for (const ZORILPrintfFormat& format : info.printfs) {
+    out << ";printf_fmt:" << format.id << ':' << format.argSizes.size();
     for (const uint32_t size : format.argSizes) out << ':' << size / 8;
     out << ':' << format.text.size() - 1 << ':';
     for (const char c : StringRef(format.text).drop_back()) switch (c) {
