@@ -42,6 +42,16 @@ kernel void zeroed(global int* y) {
   for (int i = 0; i < 4; ++i) y[i] = all[i] == &first;
 }
 
+// Nor is it the first one's address as a number.
+// RUN: for t in host gpus "gpus -w"; do %run -t $t -k numbers %s i32[]:1,0; done | FileCheck --check-prefix NUMBERS %s
+// NUMBERS-COUNT-3: i32[]:1,2
+kernel void numbers(global int* y) {
+  local int first;
+  first = 3;
+  local int* p = y[0] ? &first : 0;
+  y[1] = (size_t)p == 0 ? 1 : 2;
+}
+
 // Where nobody asks for null, arrays may fill all local memory.
 // RUN: for t in host gpus "gpus -o -O0"; do %run -t $t -k full %s i32[1]:7; done | FileCheck --check-prefix FULL %s
 // FULL-COUNT-3: i32[]:21
