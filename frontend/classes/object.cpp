@@ -161,7 +161,7 @@ void check_destructor(il_type* type, const source_position& at, bool is_base) {
     const bool is_constant = address_space_of(own_qualifiers(type)) == as_constant;      // it lies elsewhere until then
     if (!is_constant && !reaches_object(*skip_typerefs(routine.type)->routine_supplement, type, true))
       error_in_expr_at(msg_object_qualifiers_incompatible, at);                          // ~S() global
-    record_symbol_reference(su_reference, members.destructor, at, false);
+    record_symbol_reference(su_reference, members.destructor, at, may_be_evaluated());
   } else if (members.destructor_is_suppressed && opt.microsoft_version >= kFirstThatMissesIt) {
     soft_error_at(msg_suppressed_destructor_needed, at, object);
   }

@@ -280,7 +280,9 @@ void drop_arg_operand_list(arg_operand_list& list) {
 ref_entry* reference_symbol_in_expr(fe::symbol* s, const source_position& at) {
   const expr_stack_entry& context = *exprs.expr_stack_top;
   if (!context.potentially_evaluated) {
-    record_symbol_reference(su_reference, s, at, false);
+    // n = sizeof text: what text holds counts as used.
+    const bool is_use = s->kind == sk_variable && s->value_set;
+    record_symbol_reference(is_use ? su_reference | su_folded : su_reference, s, at, false);
     return nullptr;
   }
   ref_entry* entry = exprs.avail_ref_entries;

@@ -256,7 +256,7 @@ TEST(ClassRules, Refused) {
       {"2:310", "void f(int a = 1);\nvoid f(int a = 2);"},
   });
   check({{"struct S { S(); S(S &&); }; int f(int &&);\nint g(S &s) { S t(s); return sizeof t; }\nint i, j = f(i);",
-          "2:2212r 2:553r 3:1771r",
+          "2:2212r 3:1771r",
           {"--opencl=0", "--c++", "--c++11", "--remarks", "--rvalue_ctor_is_copy_ctor"}},
          {"struct S { S &operator=(volatile S &&); };\nvoid f(S &s, volatile S &v) { s = v; }", "2:2212r",
           {"--opencl=0", "--g++", "--c++11", "--remarks", "--gnu_version=40400"}}});
