@@ -9,6 +9,7 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/region.h"
 #include "frontend/lowering/mangling.h"
+#include "frontend/opencl/builtin.h"
 #include "frontend/opencl/kernel_info.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/qualifiers.h"
@@ -200,7 +201,7 @@ llvm::Constant* T2lTranslator::annotationString(llvm::StringRef text, const llvm
 
 // SPIR names carry types. The translator asks for a name at each call.
 std::string T2lTranslator::nameOf(const il_routine* routine) {
-  if (!opt.emit_spir) return routine->name;
+  if (!opt.emit_spir) return is_builtin_routine(routine) ? library_name_of(routine) : routine->name;
   std::string& name = spirNames[routine];
   if (name.empty()) name = mangled_routine_name(routine);
   return name;

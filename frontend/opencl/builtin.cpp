@@ -185,7 +185,10 @@ void for_each_overload(const opencl_builtin_row& row, uint16_t generic_kind, Dec
       std::string name = "__" + source + "_" + (infix ? infix + 1 : "") + format_opencl_pointer_type_code(first);
       if (second && row.codes[row.second] != bt::packet_pointer) name += "_" + format_opencl_pointer_type_code(second);
       if (suffix) name += suffix + 1;
-      if (generic_kind) name = generic_builtin_link_name(source, generic_kind, {types + 1, types + count});
+      if (generic_kind) {
+        const std::string own = generic_builtin_link_name(source, generic_kind, {types + 1, types + count});
+        if (own != name) opencl_builtins.library_names[own] = std::exchange(name, own);
+      }
       if (!declare(source.c_str(), name.c_str(), routine_type_of(types, count))) return;
     }
   }
@@ -367,6 +370,11 @@ symbol* opencl_make_predefine_builtin(const char* name, const char* link_name, i
   set_routine_link_name(link_name, s->routine);
   if (kind == bfk_select) opencl_builtins.generic_instances[s->header].push_back(s);
   return s;
+}
+
+const char* library_name_of(const il_routine* builtin) {
+  const auto known = opencl_builtins.library_names.find(builtin->name);
+  return known == opencl_builtins.library_names.end() ? builtin->name : known->second.c_str();
 }
 
 void declare_lazybuiltin_remaining(symbol* first) {

@@ -9,6 +9,7 @@
 // once, for functions and templates of the program stand beside them.
 #pragma once
 #include <cstdio>
+#include <string>
 #include <unordered_map>
 #include <vector>
 #include "frontend/il/entity.h"
@@ -37,6 +38,7 @@ struct opencl_builtin_state {          // of a translation unit
   // Without overloads: the functions that a name can mean which is declared for any arguments. With them: those of
   // select, which "?:" on vectors calls even where the program's own functions hide them.
   std::unordered_map<const symbol_header*, std::vector<symbol*>> generic_instances;
+  std::unordered_map<std::string, std::string> library_names;      // by those of families, where they differ
   il_routine *local_memory = nullptr, *region_memory = nullptr;    // tell a host's kernels where that is
 };
 extern thread_local opencl_builtin_state& opencl_builtins;
@@ -59,6 +61,8 @@ symbol* enter_opencl_builtin_nonoverloaded(const char* name, il_type* routine_ty
 symbol* enter_opencl_builtin_ellipsis(const char* name, il_type* routine_type, uint16_t kind); // takes more arguments
 // An overload of `name` that is called `link_name` outside.
 symbol* opencl_make_predefine_builtin(const char* name, const char* link_name, il_type* routine_type, uint16_t kind);
+
+const char* library_name_of(const il_routine* builtin);  // by which the translator calls it
 
 // select(value, value, condition), of these very types. Null: there is none.
 symbol* opencl_select_function(il_type* value, il_type* condition);

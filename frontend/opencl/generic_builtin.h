@@ -4,6 +4,8 @@
 //
 //     select(float4, float4, int4)      __select_4f324i32        with the table: __select_4f32_4i32
 //
+// The built-in library knows only those of the table, and so the translator calls them (library_name_of).
+//
 // Without overloads a program can call them by these names. `select` itself is then declared once, for any arguments;
 // a call is checked by the rules of its family, which find the function that is meant (overloading/generic_call.h).
 #pragma once

@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""Calls the built-in functions of every version of OpenCL C, from source and by way of SPIR, for the host and a GPU.
-Whatever the front end declares must be defined:
+"""Calls the built-in functions of every version of OpenCL C, from source, by way of SPIR and without the front end's
+table of them, for the host and a GPU. Whatever the front end declares must be defined:
 
     defined.py FE BINARIES [N]      every Nth overload of each function; else one for each number of arguments"""
 import os
@@ -20,6 +20,7 @@ HEAD = "".join(f"#pragma OPENCL EXTENSION {name} : enable\n" for name in EXTENSI
 GPUS_LACK = re.compile("memory_order|counter64|atomic_(init|load|store|exchange|fetch|compare|flag)")
 HOSTS_LACK = re.compile("counter")
 AT_ONCE = 40
+WAYS = {"": ("", {}), " through SPIR": ("", {"ZOR_OPENCL_SPIR": "1"}), " without table": (" -Wf,--no_table_builtin", {})}
 
 
 def call(line, number):
@@ -66,10 +67,11 @@ def chosen(lines, step):
 
 
 class Check:
-    def __init__(self, tool, target, version, through_spir, folder):
+    def __init__(self, tool, target, version, way, folder):
+        option, environment = WAYS[way]
         self.command = [*tool, "compile", *target]
-        self.options = f"-cl-std=CL{version} " + " ".join(f"-D{e}=1" for e in EXTENSIONS)
-        self.environment = {**os.environ, **({"ZOR_OPENCL_SPIR": "1"} if through_spir else {})}
+        self.options = f"-cl-std=CL{version} " + " ".join(f"-D{e}=1" for e in EXTENSIONS) + option
+        self.environment = {**os.environ, **environment}
         self.folder = folder
         self.missing = []
 
@@ -110,13 +112,13 @@ def main():
                 listed = [line for line in listed if not (GPUS_LACK if processor == "gpu" else HOSTS_LACK).search(line)]
                 lines = chosen([line for line in dict.fromkeys(listed) if not line.startswith(LEFT_OUT) and
                                 not (version == "1.0" and re.search(r"[a-z]3\b", line))], step)
-                for through_spir in (False, True):
-                    check = Check(tool, target, version, through_spir, folder)
+                for way in WAYS:
+                    check = Check(tool, target, version, way, folder)
                     check.run([lines[i:i + AT_ONCE] for i in range(0, len(lines), AT_ONCE)])
                     count += len(lines)
                     wrong += len(check.missing)
                     for line, problem in check.missing:
-                        print(f"{version} {processor}{' through SPIR' if through_spir else ''}: {line}\n    {problem}")
+                        print(f"{version} {processor}{way}: {line}\n    {problem}")
     print(f"{count - wrong} of {count} calls are right")
     sys.exit(wrong > 0)
 

@@ -1,15 +1,7 @@
-// Built-in functions without their table and without overloads: the same program, other names.
-// RUN: %ir -w -D__IMAGE_SUPPORT__=1 --no_table_builtin %s | FileCheck %s
-// RUN: %ir -w -D__IMAGE_SUPPORT__=1 --no_table_builtin --no_overload_builtin %s | FileCheck %s
-// RUN: %ir -w -D__IMAGE_SUPPORT__=1 --no_overload_builtin %s | grep __select_4f32_4i32
-// CHECK-DAG: @__vload4_gf32(
-// CHECK-DAG: @__async_work_group_copy_lg4f32(
-// CHECK-DAG: @__atomic_add_gi32(
-// CHECK-DAG: @__read_imagef_image2d2f32(
-// CHECK-DAG: @__select_4f324i32(
-// CHECK-DAG: @__frexp_p4f324i32(
-// CHECK-DAG: @__vstore_half4_rte_g4f32f16(
-// CHECK-DAG: @__convert_int_sat_f32(
+// Built-in functions without their table and without overloads: the same program, which calls the same functions.
+// RUN: %ir -w -D__IMAGE_SUPPORT__=1 %s >%t; grep '__select_4f32_4i32(' %t >/dev/null
+// RUN: for o in --no_table_builtin '--no_table_builtin --no_overload_builtin' --no_overload_builtin; do \
+// RUN:   %ir -w -D__IMAGE_SUPPORT__=1 $o %s | diff %t - || exit 1; done
 kernel void k(global float4 *p, global const float *q, local float4 *l, global int *n, read_only image2d_t img, sampler_t s, write_only image2d_t out, global half *h) {
   int i = get_global_id(0);
   float4 v = sqrt(p[i]) + pow(p[i], 2.0f) + vload4(i, q) + fma(p[0], p[1], p[2]);
