@@ -833,10 +833,11 @@ class specifier_scanner {
 
   // --- The end ---
 
-  // `struct S { ... } int x;`: a ";" is missing.
+  // `struct S { ... } int x;`: a ";" is missing. So it is in front of kernels, which return nothing.
   bool ends_declaration_after_definition() {
-    if (opt.gnu_c_mode && state_.written_storage_class == sc_typedef) return false;
-    if (!(options_ & dso_stop_after_definition) || !begins_type(lex.curr_token)) return false;
+    const bool begins_kernel = lex.curr_token == tok_kernel;
+    if (opt.gnu_c_mode && state_.written_storage_class == sc_typedef && !begins_kernel) return false;
+    if (!(options_ & dso_stop_after_definition) || !(begins_type(lex.curr_token) || begins_kernel)) return false;
     state_.stopped_after_definition = true;
     return true;
   }

@@ -20,7 +20,7 @@ TEST(Declarations, Kernels) {
   check({
       {"kernel void k(global float *p, local int *l, constant char *c, float4 v, sampler_t s) {}", ""},
       {"kernel int k(void) { return 1; }", "1:2335"},
-      {"struct S { int a; }\nkernel void k(global struct S *p) {}", "2:84"},
+      {"struct S { int a; }\nextern kernel void k(global struct S *p) {}", "2:84"},
       {"kernel void k(float *p) {}", "1:2336"},
       {"struct S { int a; }; kernel void k(global struct S *p, struct S *q) {}", "1:2336"},
       {"kernel void k(global int **p) {}", "1:2337"},
@@ -273,6 +273,7 @@ TEST(Statements, Messages) {
       {"void f(int x) { x = (1;\n x = y; }", "1:18 2:20"},
       {"int f(int a a) { return a; }\n__attribute__((vec_type_hint(int)) kernel void k() { }\nconstant int v = 1\nvoid g() { x; }",
        "1:18 2:18 2:40 2:1838 4:65 4:20"},    // the functions behind them are read
+      {"struct S { int a; }\nkernel void k(struct S s) { }\ntypedef struct { int a; }\nkernel void l(void) { x; }", "2:65 4:65 4:20"},
       {"constant int t[9] = {\n1, 2,\n3 4,\n5, 6,\n7\n};", "3:256"},
       {"void f(int x) { if (x) } x = 1;\n x++; }\nvoid g(int *p {}\nint h(int a, int b) { return h(y); }", "1:127 2:172 3:18 4:20"},
       {"struct S { int a; }; int f(int x, struct S s) {\nif ((x == 1) && (x) {\nreturn y; }\nfor (x = 0; x < 3; ++x return 1;\ns..a = 1; return x; }",
