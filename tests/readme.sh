@@ -8,7 +8,7 @@ trap 'rm -r "$PWD"' EXIT
 ln -s "$root/include" include
 ln -s "$1" build
 sed -n '/^```c$/,/^```$/{/^```/d;p}' "$root/README.md" > host.c
-command=$(grep '^gcc ' "$root/README.md")
+command=$(grep '^gcc .*host\.c' "$root/README.md")
 bash -ec "$command"
 bash -ec "${command/-o host/-shared -fPIC -o host.so}"
 for run in ./host "python3 -c 'import ctypes; ctypes.CDLL(\"./host.so\").main()'"; do
