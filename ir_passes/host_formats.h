@@ -5,5 +5,5 @@ namespace llvm {
 class Module;
 }
 
-// Wherever the program has its formats. Their vectors are separate arguments already.
+// Also those that the program chooses while it runs. Their vectors are separate arguments already.
 void convertHostFormats(llvm::Module& module);
