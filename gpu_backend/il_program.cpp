@@ -2,6 +2,7 @@
 // and the dumps.
 #include "gpu_backend/il_program.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstdlib>
 #include <iostream>
@@ -153,6 +154,12 @@ KernelMetadata ILProgram::getKernelMetadata(uint32_t i) const {
   metadata.kernelName = kernels[i]->name;
   for (uint32_t number : reachableFunctions(kernels[i]))
     if (const MDBlock* block = functionMap.at(number)->metadata) block->readMetadata(metadata);
+  // Functions may have formats in common.
+  std::set<uint32_t> ids;
+  auto& printfs = metadata.printfs;
+  printfs.erase(std::remove_if(printfs.begin(), printfs.end(),
+                               [&](const PrintfMetadata& printf) { return !ids.insert(printf.printfId).second; }),
+                printfs.end());
   return metadata;
 }
 
