@@ -60,6 +60,8 @@ bool deduce(uint32_t position, const il_template_arg& arg, deduced_args& deduced
 
 bool deduce_type(uint32_t position, il_type* type, type_qualifier_set taken, deduced_args& deduced) {
   const type_qualifier_set qualifiers = own_qualifiers(type);
+  // f<const char>("a") for f(const T (&)[N]): a const const char is a const char.
+  if (position < deduced.given_count) taken &= ~own_qualifiers(deduced.values[position]->type);
   const type_qualifier_set space = taken & tq_address_space;                 // a code, not three qualifiers
   if (taken & ~qualifiers || (space && space != (qualifiers & tq_address_space))) return false;
   il_template_arg arg{};

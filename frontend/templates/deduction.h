@@ -24,6 +24,7 @@ struct deduced_args {
   const template_params* params;
   std::vector<il_template_arg*> values; // by position; null: nothing yet. Of a pack: for the element at hand
   std::vector<deduced_pack> packs;
+  uint32_t given_count = 0;            // the first ones, written in the call: f<int>(x)
   std::vector<bool> are_bounds;        // of arrays, by position: numbers of any integral type. Empty: none is
   bool has_wrong_template = false;     // a template that its parameter doesn't take: no base is tried then
   bool is_of_call = false;             // or of another use of a function template

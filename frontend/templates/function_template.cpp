@@ -740,9 +740,10 @@ class call_deduction {
   explicit call_deduction(const symbol* function_template)
       : of_(*function_template->template_supplement), deduced_(of_.params) {
     deduced_.is_of_call = true;
+    uint32_t& count = deduced_.given_count;
     for (il_template_arg* arg = function_template->explicit_args; arg && !too_many_; arg = arg->next) {
-      if (deduced_pack* pack = deduced_.pack_at(explicit_count_)) pack->elements.push_back(copy_template_arg(arg));
-      else if (explicit_count_ < of_.params.size()) deduced_.values[explicit_count_++] = copy_template_arg(arg);
+      if (deduced_pack* pack = deduced_.pack_at(count)) pack->elements.push_back(copy_template_arg(arg));
+      else if (count < of_.params.size()) deduced_.values[count++] = copy_template_arg(arg);
       else too_many_ = true;
     }
   }
@@ -825,7 +826,7 @@ class call_deduction {
              (arg.kind != tak_nontype || takes_constant(param, *arg.constant)) &&
              (arg.kind != tak_template || takes_template(param, arg));
     };
-    for (size_t i = 0; i < explicit_count_; ++i)
+    for (size_t i = 0; i < deduced_.given_count; ++i)
       if (!fits(of_.params[i], *deduced_.values[i])) return false;
     for (const deduced_pack& pack : deduced_.packs)
       for (const il_template_arg* element : pack.elements)
@@ -839,7 +840,7 @@ class call_deduction {
       const il_type* param = skip_typerefs(p->type);
       if (param->kind != tk_template_param || param->template_param_kind != tpk_position) return (il_type*)nullptr;
       const uint32_t position = param->template_param_supplement->position;
-      return position < explicit_count_ ? deduced_.values[position]->type : nullptr;
+      return position < deduced_.given_count ? deduced_.values[position]->type : nullptr;
     };
     il_type* pattern = of_.pattern;
     const il_param_type *p = pattern->routine_supplement->param_types,
@@ -866,7 +867,7 @@ class call_deduction {
 
   // Is there something to deduce? Not what is given, nor what is computed from parameters.
   bool has_open_parameter(il_type* pattern) const {
-    auto is_open = [&](uint32_t position) { return position >= explicit_count_; };
+    auto is_open = [&](uint32_t position) { return position >= deduced_.given_count; };
     auto is_open_template = [&](const template_symbol_supplement& t) {
       return t.is_stand_in && t.stand_in_position != kUnknownPosition && is_open(t.stand_in_position);
     };
@@ -908,7 +909,7 @@ class call_deduction {
   }
 
   bool deduce_element(const operand& op, il_type* pattern, size_t i) {
-    const deduced_pack* given = deduced_.pack_at(explicit_count_);
+    const deduced_pack* given = deduced_.pack_at(deduced_.given_count);
     const auto is_open = [&](const deduced_pack& pack) {
       const bool is_given = &pack == given && !pack.is_known && i < pack.elements.size();
       return !is_given && names_parameter(pattern, of_.params[pack.position]);
@@ -942,7 +943,7 @@ class call_deduction {
       pattern = skip_typerefs(pattern)->pointed_type;
       if (forwards && op.state != os_rvalue && (!op.is_xvalue || is_function_type(type))) type = reference_type(type);
       // What the pattern doesn't say of the object, T does; it may promise more.
-      const type_qualifier_set missing = own_qualifiers(pattern) & ~own_qualifiers(type);
+      const type_qualifier_set missing = promised_qualifiers(pattern) & ~own_qualifiers(type);
       if (is_function_type(type)) pattern = skip_typerefs(pattern);        // const int(int) is int(int)
       else if (missing) type = make_qualified_type(type, missing);
     } else {
@@ -965,15 +966,24 @@ class call_deduction {
     return is_pointer ? make_pointer_type(inner) : make_ptr_to_member_type(inner, t->member_class_type);
   }
 
+  // Those of const T, and of T itself where it's given: f<volatile int>(x).
+  type_qualifier_set promised_qualifiers(il_type* pattern) const {
+    const il_type* element = skip_typerefs(innermost_array_element_type(pattern));
+    const bool is_parameter = element->kind == tk_template_param && element->template_param_kind == tpk_position;
+    const uint32_t position = is_parameter ? element->template_param_supplement->position : kUnknownPosition;
+    const bool is_given = position < deduced_.given_count;
+    return own_qualifiers(pattern) | (is_given ? own_qualifiers(deduced_.values[position]->type) : 0);
+  }
+
   // int ** for const T *const *: what pointers of the pattern promise of their objects, those of the type do, too.
-  static il_type* with_qualifiers_of(il_type* pattern, il_type* type) {
+  il_type* with_qualifiers_of(il_type* pattern, il_type* type) const {
     const il_type *p = skip_typerefs(pattern), *t = skip_typerefs(type);
     if (t->kind != p->kind || (p->kind != tk_pointer && p->kind != tk_ptr_to_member)) return type;
     il_type *wanted = p->kind == tk_pointer ? p->pointed_type : p->member_type,
             *object = t->kind == tk_pointer ? t->pointed_type : t->member_type;
     if (is_function_type(object)) return type;
     il_type* inner = with_qualifiers_of(wanted, object);
-    if (const type_qualifier_set missing = own_qualifiers(wanted) & ~own_qualifiers(inner))
+    if (const type_qualifier_set missing = promised_qualifiers(wanted) & ~own_qualifiers(inner))
       inner = make_qualified_type(inner, missing);
     if (inner == object) return type;
     il_type* result = t->kind == tk_pointer ? make_pointer_type(inner) : make_ptr_to_member_type(inner, t->member_class_type);
@@ -1040,7 +1050,6 @@ class call_deduction {
 
   template_symbol_supplement& of_;
   deduced_args deduced_;
-  size_t explicit_count_ = 0;
   conversion_occasion occasion_ = co_initialization;
   bool too_many_ = false;
 };

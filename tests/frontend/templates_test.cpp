@@ -26,7 +26,9 @@ TEST(Templates, InstancesAndDeduction) {
       {R"(template <int N> char (&f(int (&)[N]))[N]; template <int N, int M> char (&g(int (&)[N][M]))[N * M];
           typedef int Row[3]; typedef Row Grid[2]; Grid a; struct S { char s[3]; }; S h();
           struct O { O &operator<<(const char *); } o; void p() { o << h().s; }
-          )" IS("sizeof(f(a[0])) == 3 && sizeof(g(a)) == 6"),
+          template <class T, int N> char (&k(const T (&)[N]))[N]; template <class T, int N> char (&l(T (*)[N]))[N];
+          )" IS("sizeof(f(a[0])) == 3 && sizeof(g(a)) == 6") IS("sizeof(k<const char>(\"a\")) == 2")
+           IS("sizeof(l<volatile int>(a)) == 3"),
        ""},
       {R"(template <class T> struct __attribute__((packed, aligned(4 * sizeof(T)))) A { char c; T t; A() { } };
           template <class T> class __attribute__((packed)) A<T *> { char c; T t; };
