@@ -1,4 +1,5 @@
 // Comparing lists of arguments. An instance is one type, so its own arguments don't count again.
+#include <algorithm>
 #include "frontend/il/alloc.h"
 #include "frontend/il/constant.h"
 #include "frontend/il/make_type.h"
@@ -43,7 +44,9 @@ bool takes_constant(const template_param& param, const il_constant& value) {
 
 static bool same_kinds(const template_params& wanted, const template_params& given) {
   for (size_t i = 0; i < wanted.size(); ++i) {
-    if (wanted[i].is_pack) return true;  // which takes what is left
+    if (wanted[i].is_pack)               // takes what is left
+      return std::all_of(given.begin() + std::min(i, given.size()), given.end(),
+                         [&](const template_param& one) { return same_kind(wanted[i], one); });
     if (i == given.size() || given[i].is_pack || !same_kind(wanted[i], given[i])) return false;
   }
   return wanted.size() == given.size();

@@ -1395,6 +1395,7 @@ TEST(Templates, Packs) {
                IS("(Apply<Count, int, int>::type::v == 3)"),
            ""},
           {"template <class T, class... U> int f(T, U...); template <class T> int f(T); int i = f<int, 1>(1, 2);", "1:307"},
+          {"template <int...> struct I { }; template <template <class...> class> struct Z { };\nZ<I> z;", "2:150"},
           {"template <class... T> void f(int = 0, T... t) { } void g() { f(); f(1, 2, 'a'); }", ""},
           {R"(int add() { return 0; }
           template <class H, class... T> int add(H h, T... t) { return h + add(t...); }
