@@ -137,7 +137,7 @@ void T2lDebugInfo::declareVariable(const il_variable* variable, unsigned argumen
   llvm::DIType* type =
       debugType(variable->holds_address ? skip_typerefs(variable->type)->pointed_type : variable->type);
   llvm::SmallVector<uint64_t, 1> way;
-  if (variable->holds_address) way.push_back(llvm::dwarf::DW_OP_deref);
+  if (variable->holds_address || variable->result_parameter) way.push_back(llvm::dwarf::DW_OP_deref);
   const auto flags =
       variable->is_this ? llvm::DINode::FlagArtificial | llvm::DINode::FlagObjectPointer : llvm::DINode::FlagZero;
   llvm::DILocalVariable* local = argument

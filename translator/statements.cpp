@@ -58,6 +58,9 @@ void T2lStatementTranslator::translateBlock(const il_statement* statement) {
   if (scope) {
     translator.debugInfo.openLexicalBlock(statement);
     for (il_variable* v = scope->variables_2; v; v = v->next) translateLocalVariable(v, nullptr);
+    for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next)
+      if (nested->kind == sck_condition)                         // if (int n = f()): no statement opens it
+        for (il_variable* v = nested->variables_2; v; v = v->next) translateLocalVariable(v, nullptr);
     for (il_variable* v = scope->variables; v; v = v->next)
       if (v->is_used) translator.translateGlobalVariable(v, false);
   }
@@ -72,6 +75,8 @@ void T2lStatementTranslator::translateBlock(const il_statement* statement) {
 void T2lStatementTranslator::translateLocalVariable(il_variable* variable, const il_dynamic_init* init) {
   const bool isAutomatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
   if (!isAutomatic) return;
+  if (il_variable* result = variable->result_parameter)
+    return translator.debugInfo.declareVariable(variable, 0, function.slotForVariable(result), builder.irBuilder);
   const ExprValue object(function.slotForVariable(variable), alignmentOf(variable->type),
                          is_volatile_or_has_volatile_class_type(variable->type));
   std::optional<llvm::IRBuilderBase::InsertPointGuard> bindingPlace;

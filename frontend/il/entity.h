@@ -26,6 +26,7 @@ struct il_variable : source_corresp {
   const char* alias_target_name;     // of "alias" or "weakref", when nothing of that name was declared
   il_variable* alias_target;         // once resolved
   il_routine* cleanup_routine;       // attribute "cleanup"
+  il_variable* result_parameter;     // lowered: of `return v;`: v is made where this points to
   const char* section_name;
   il_property_descr* property_descr;
   il_template* assoc_template;       // of an instantiated static member

@@ -102,7 +102,9 @@ void body_lowering::find_returned_variable() {
     if (!variable) trace_line("lower_scope", 3, "Return value optimization ruled out.");
   };
   walk_statement_list(function_->statement->body, control);
-  if (returned_) trace_line("lower_scope", 3, "Return value optimization variable = %s", returned_->name);
+  if (!returned_) return;
+  returned_->result_parameter = result_;
+  trace_line("lower_scope", 3, "Return value optimization variable = %s", returned_->name);
 }
 
 il_expr_node* body_lowering::object_of(il_variable* variable) {

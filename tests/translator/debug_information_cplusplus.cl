@@ -99,3 +99,21 @@ struct Parts {
 };
 Parts parts() { return Parts(); }
 #endif
+
+// What is returned is made in the caller's place, and what a condition declares lives in no block. Both are variables. What
+// exceptions need to know of a function is noted where that begins.
+// RUN: %ir -g --opencl=0 --march=x86-64 --c++ --exceptions -DPLACES %s | FileCheck %s --check-prefix PLACES
+// PLACES: define {{.*}} @reduced
+// PLACES: metadata {{.*}}** %unnamedParam.addr, metadata ![[MADE:[0-9]+]], metadata !DIExpression(DW_OP_deref)
+// PLACES: load {{.*}} @__curr_eh_stack_entry, {{.*}} !dbg ![[START:[0-9]+]]
+// PLACES: metadata i32* %left, metadata ![[LEFT:[0-9]+]]
+// PLACES-DAG: ![[START]] = !DILocation(line: [[# @LINE + 4]],
+// PLACES-DAG: ![[MADE]] = !DILocalVariable(name: "made", {{.*}} line: [[# @LINE + 4]],
+// PLACES-DAG: ![[LEFT]] = !DILocalVariable(name: "left", {{.*}} line: [[# @LINE + 4]],
+#ifdef PLACES
+N::Shape reduced(int n) {
+  N::Shape made(n);
+  while (int left = n--) N::Shape::count -= left;
+  return made;
+}
+#endif
