@@ -54,7 +54,8 @@ class ArgumentRows {
     std::vector<ArgumentBlock::Place> result;
     for (size_t end = 0; row->type || row->text; ++row) {  // the last one has the type's name
       const Extent extent = read();
-      result.push_back({alignTo(end, std::min<size_t>(extent.alignment, 16)), extent.size});
+      const size_t alignment = std::min<size_t>(extent.alignment, 16);
+      result.push_back({alignTo(end, alignment), extent.size, alignment});
       end = result.back().offset + extent.size;
     }
     return result;
@@ -171,10 +172,13 @@ void HostProgram::run(const std::string& kernel, const ArgumentBlock& arguments,
   const std::vector<ArgumentBlock::Place> places = isDescribed ? ArgumentRows(metadata).places() : arguments.places;
   if (places.size() != arguments.places.size())
     throw std::runtime_error(kernel + " has " + std::to_string(places.size()) + " arguments");
-  std::vector<char> block(places.empty() ? 16 : places.back().offset + places.back().size + 16);
-  char* first = block.data() + (16 - reinterpret_cast<uintptr_t>(block.data()) % 16) % 16;
+  std::vector<char> block(places.empty() ? 32 : places.back().offset + places.back().size + 32);
+  size_t alignment = 1;
+  for (const ArgumentBlock::Place& place : places) alignment = std::max(alignment, place.alignment);
+  // As little aligned as kernels allow.
+  char* first = block.data() + (16 - reinterpret_cast<uintptr_t>(block.data()) % 16) % 16 + alignment % 16;
   for (size_t i = 0; i < places.size(); ++i) {
-    const auto [offset, size] = arguments.places[i];
+    const auto [offset, size, _] = arguments.places[i];
     if (places[i].size != size)
       throw std::runtime_error("argument " + std::to_string(i + 1) + " of " + kernel + " has " +
                                std::to_string(places[i].size) + " bytes, not " + std::to_string(size));

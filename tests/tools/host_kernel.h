@@ -23,11 +23,11 @@ class ArgumentBlock {
   void add(const void* data, size_t size) {
     const size_t alignment = std::min<size_t>(size, 16);
     bytes.resize((bytes.size() + alignment - 1) / alignment * alignment);
-    places.push_back({bytes.size(), size});
+    places.push_back({bytes.size(), size, alignment});
     bytes.insert(bytes.end(), static_cast<const char*>(data), static_cast<const char*>(data) + size);
   }
   struct Place {
-    size_t offset, size;
+    size_t offset, size, alignment;
   };
   std::vector<char> bytes;
   std::vector<Place> places;
