@@ -24,7 +24,7 @@ void ReachingConstants::find(Use& first) {
     if (isa<Constant>(value)) {
       uses.insert(use);
     } else if (auto* load = dyn_cast<LoadInst>(value)) {
-      findStored(*load->getPointerOperand()->stripPointerCasts());
+      findStored(*load->getPointerOperand()->stripPointerCastsAndAliases());
     } else if (!seen.insert(value).second) {
       continue;
     } else if (auto* argument = dyn_cast<Argument>(value)) {
