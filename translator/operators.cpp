@@ -128,9 +128,13 @@ llvm::Value* T2lBuilder::toBool(llvm::Value* value, const il_type* type) {
 
 llvm::Value* T2lBuilder::addToPointer(llvm::Value* pointer, llvm::Value* index, const il_type* indexType,
                                       bool negative) {
+  llvm::Type *type = pointer->getType(), *elementType = type->getNonOpaquePointerElementType();
+  if (type->getPointerAddressSpace() >= kSignedPointers) {     // LLVM can't add to pointers of the other size at -O0
+    llvm::Value* plain = castPointer(pointer, elementType->getPointerTo());
+    return castPointer(addToPointer(plain, index, indexType, negative), type);
+  }
   index = indexToPointerWidth(index, indexType);
   if (negative) index = irBuilder.CreateNeg(index, "sub.ptr.neg");
-  llvm::Type *type = pointer->getType(), *elementType = type->getNonOpaquePointerElementType();
   if (elementType->isSized()) return irBuilder.CreateGEP(elementType, pointer, index, "tmp");
   return castPointer(irBuilder.CreateGEP(irBuilder.getInt8Ty(), bytePointer(pointer, 0), index, "tmp"), type);  // code
 }
