@@ -248,8 +248,7 @@ void scan_noop_operator(operand& op, uint32_t) {
 
 // --- typeof ---
 
-// int x __attribute__((aligned(64))): that is asked for x, not for what else has its type.
-static il_type* without_own_alignment(il_type* type) {
+il_type* without_own_alignment(il_type* type) {
   while (type->kind == tk_typeref && !type->name && type->has_explicit_alignment) type = type->referenced_type;
   return type;
 }

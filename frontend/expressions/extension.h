@@ -23,6 +23,7 @@ struct sized_operand {
   source_position position, end_position;
   il_expr_node* expr;                  // null: a type was written
 };
+il_type* without_own_alignment(il_type* type);           // int x __attribute__((aligned(64))): that is asked for x alone
 // Behind the keyword.
 void scan_sized_operand(sized_operand& result, bool takes_bit_fields = false, precedence level = prec_unary);
 

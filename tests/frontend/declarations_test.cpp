@@ -123,6 +123,9 @@ TEST(Declarations, AttributesOfFunctionTypes) {
        "int e[__alignof__(S) == 16 && __alignof__(E) == 16 ? 1 : -1];", "", {"--opencl=0", "--c++"}},
       {"int a __attribute__((aligned(64))); typedef int T __attribute__((aligned(16))); T b;\n"
        "struct S { __typeof__(a) i; __typeof__(b) j; }; int e[sizeof(struct S) == 32 ? 1 : -1];", "", c},
+      {"int a __attribute__((aligned(64)));\n"
+       "int e[__alignof__(a) == 64 && __alignof__(a + 1) == 4 && __alignof__(+a) == 4 && __alignof__(a = 1) == 4 ? 1 : -1];", "",
+       {"--opencl=0", "--c++"}},
       {"typedef int A __attribute__((aligned(16))); template <class T> struct S { char c; T t; };\n"
        "int e[sizeof(S<A>) == 8 && sizeof(S<int>) == 8 ? 1 : -1];", "", {"--opencl=0", "--c++"}},
       {"__attribute__((aligned(32))) auto a = 'a', *b = &a; int e[__alignof__(a) == 32 && __alignof__(b) == 32 ? 1 : -1];", "",
