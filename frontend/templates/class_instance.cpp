@@ -180,6 +180,7 @@ void complete_class_instance(il_type* class_type) {
 }
 
 bool is_too_deep(const template_symbol_supplement& of, const symbol* instance) {
+  if (scopes.instantiation_context < 0) templates.have_no_end = false;   // the program asks for something else
   if (templates.have_no_end) return true;
   if (opt.pending_instantiations_limit < 0 || of.depth < uint32_t(opt.pending_instantiations_limit)) return false;
   templates.have_no_end = true;

@@ -32,7 +32,7 @@ struct template_state {                // of a translation unit
   bool has_packs = false;              // some template does
   uint32_t default_depth = 0;          // defaults of template parameters that are read one for the other
   uint32_t argument_depth = 0;         // those of functions' parameters
-  bool have_no_end = false;            // instances need each other without end, which is reported: no more are made
+  bool have_no_end = false;            // instances need each other without end, as was reported: no more of them
   uint32_t pattern_depth = 0;          // a template's own declaration is being read: its parameters mean themselves
 
   std::vector<open_instance> open_instances;             // whose members are being read; member classes, too

@@ -8,7 +8,14 @@
 // NO_LIMIT22: Compilation terminated.
 // CHECK-COUNT-23: error #459
 // CHECK-NOT: error
+// What else the program asks for is there.
+// RUN: (! %fe --opencl=0 --c++ -w %s 2>&1) | FileCheck --check-prefix=OTHERS %s
+// OTHERS: 1 error detected
 #if !WAY
+template <int N> struct A { enum { x = A<N + 1>::x }; };
+template <class T> T same(T t) { return t; }
+template <class T> struct S { T f(T t) { return same(t); } };
+int f() { return A<0>::x + same(1) + S<int>().f(1); }
 #elif WAY == 1
 template <int N> int f() { return f<N + 1>(); }
 int x = f<0>();
