@@ -149,7 +149,17 @@ class Verification {
     fail(message);
     if (node) node->printAsOperand(out, &module), out << '\n';
   }
-  bool fail(const char* message, Type* type) { return fail(message), out << ' ' << *type, false; }
+  bool fail(const char* message, Type* type) {
+    fail(message);
+    out << ' ';
+    if (!PointerType::isValidElementType(type)) return out << *type, false;
+    // A type alone is printed with the addresses of those without a name; that of a value, with the module's numbers.
+    std::string text;
+    raw_string_ostream stream(text);
+    ConstantPointerNull::get(type->getPointerTo())->printAsOperand(stream, /*PrintType=*/true, &module);
+    out << StringRef(stream.str()).drop_back(strlen("* null"));
+    return false;
+  }
   void fail(const char* message, StringRef text) { fail(message), out << text << '\n'; }
   void noteBroken() {
     if (!broken) return;

@@ -177,6 +177,8 @@ TEST(Spir, BrokenModulesAreExplained) {
       {"-verify-hwspir", layout + functions, "Invalid Pointer Instruction, SPIR section 3.3.\n  %i = ptrtoint i32* %p to i64\n"},
       {"-verify-lwspir", layout + "declare spir_func float @foo(double)\n",
        "Requires cl_doubles optional core feature, SPIR section 2.12.2.\n doubleInvalid type, SPIR Section 2.1.1.\n double"},
+      {"-verify-lwspir", layout + "%0 = type { i8 }\ndeclare spir_func void @_Z1av(%0 addrspace(9)*)\n",
+       "Invalid address space, SPIR section 2.2.\n %0 addrspace(9)*Invalid type"},
       {"-verify-lwspir", layout + "!spir.version = !{!0}\n!0 = !{i32 0, i32 5}\n", "Unsupported SPIR version.\n"},
       {"-verify-lwspir", layout + "!spir.compiler.options = !{!0}\n!0 = !{!\"-cl-std=CL1.2\"}\n",
        "-cl-std should not exist in the compiler options metadata, SPIR spec 2.9 footnote.\n!\"-cl-std=CL1.2\"\n"},
