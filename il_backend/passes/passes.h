@@ -29,4 +29,6 @@ FunctionPass* createZORILAtomics();
 FunctionPass* createZORILTables();
 // What LLVM's legaliser gets wrong.
 FunctionPass* createZORILOddTypes();
+// Debuggers know of values that are in no register.
+FunctionPass* createZORILDebugValues();
 }  // namespace llvm

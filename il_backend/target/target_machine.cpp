@@ -89,6 +89,7 @@ class ZORILPassConfig final : public TargetPassConfig {
     addPass(createZORILAtomics());
     addPass(createZORILTables());
     addPass(createZORILOddTypes());
+    addPass(createZORILDebugValues());
     // Without optimisation a switch would be a row of tests, each inside the last one's else: lanes that go different
     // ways need a mask for each.
     if (getOptLevel() == CodeGenOpt::None) addPass(createLowerSwitchPass());
