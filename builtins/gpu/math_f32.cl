@@ -91,8 +91,8 @@ INLINE float logOf(float x) {
   const float f = x - 1;
   return k * 0x1.62e4p-1f + (f - (logRest(f) - k * 0x1.7f7d1cp-20f));
 }
-#define IN_DOMAIN(x)                      \
-  if (magnitude(x) == 0) return -INFINITY; \
+#define IN_DOMAIN(x)            \
+  if (x == 0) return -INFINITY; \
   if (!(x > 0 && x < INFINITY)) return x > 0 ? INFINITY : NAN;
 CONST float __log_f32(float x) {
   IN_DOMAIN(x)
@@ -456,7 +456,7 @@ float __lgamma_r_f32_pi32(float x, int* sign) {
   if (!isFinite(x)) return INFINITY;
   if (x > 0) return logGammaOf(x);
   if (x == 0 && __bits(x) >> 31) *sign = -1;
-  if (wholeness(x)) return INFINITY;
+  if (x == 0 || wholeness(x)) return INFINITY;
   int n = 0;
   const Two r = reduceHalves(x, &n);
   const float s = sinAt(n, r);
