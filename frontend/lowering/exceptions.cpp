@@ -118,6 +118,9 @@ int member_flags(il_type*& type) {
   return cf_data_member | qualifier_flags(plain->member_type);
 }
 
+// Also an array's elements, whose qualifiers are its own.
+il_type* without_qualifiers(il_type* type) { return skip_typerefs(skip_unqualified_typerefs(type)); }
+
 caught_type catch_flags_of_type(il_type* type) {
   caught_type result{};
   if (is_reference_type(type)) {
@@ -138,7 +141,7 @@ caught_type catch_flags_of_type(il_type* type) {
   if (!is_pointer_type(pointed) && !is_data_member(pointed)) {
     result.flags |= cf_pointer | qualifier_flags(pointed) | member_flags(pointed);
     if (is_function_type(pointed)) result.flags |= tf_function;
-    result.recorded = skip_typerefs(pointed);
+    result.recorded = without_qualifiers(pointed);
     return result;
   }
   std::vector<il_constant*> levels;
@@ -147,7 +150,7 @@ caught_type catch_flags_of_type(il_type* type) {
   const int own = qualifier_flags(pointed), member = member_flags(pointed);
   if (member & cf_data_member) add(own);                 // and one more for the member itself
   add((member & cf_data_member ? member : own | member) | cf_last);
-  result.recorded = skip_typerefs(pointed);
+  result.recorded = without_qualifiers(pointed);
   result.levels = make_table(integer_type(ik_unsigned_char), levels);
   return result;
 }

@@ -1,8 +1,8 @@
 // Which handler takes which exception: bit n of a number tells whether the handler takes the exception n.
-// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0,--exceptions -x vuz++ -O$l" %s i32[43]:0; done | FileCheck %s
-// RUN: %run -k test -o "-w -DNULLPTR -Wf,--opencl=0,--exceptions,--c++11 -x vuz++" %s i32[43]:0 | FileCheck %s --check-prefix=NULLPTR
-// CHECK-COUNT-2: i32[]:1,1,2,0,4,8,16,48,16,64,128,320,448,512,512,512,1024,2048,2048,4096,4096,0,8192,8192,8192,16384,32768,0,65536,4259840,65536,131072,134348800,8519680,131072,44706512,195701744,262810608,0,0,16777216,4194304,8388608
-// NULLPTR: i32[]:1,1,2,0,4,8,268435472,268435504,268435472,268435520,268435584,268435776,268435904,268435968,268435968,268435968,268436480,268437504,268437504,268439552,268439552,268435456,268443648,268443648,268443648,268451840,268468224,268435456,65536,4259840,65536,268566528,402784256,276955136,268566528,313141968,464137200,531246064,268435456,268435456,285212672,4194304,276824064
+// RUN: for l in 0 3; do %run -k test -o "-w -Wf,--opencl=0,--exceptions -x vuz++ -O$l" %s i32[45]:0; done | FileCheck %s
+// RUN: %run -k test -o "-w -DNULLPTR -Wf,--opencl=0,--exceptions,--c++11 -x vuz++" %s i32[45]:0 | FileCheck %s --check-prefix=NULLPTR
+// CHECK-COUNT-2: i32[]:1,1,2,0,4,8,16,48,16,64,128,320,448,512,512,512,1024,2048,2048,4096,4096,0,8192,8192,8192,16384,32768,0,65536,4259840,65536,131072,134348800,8519680,131072,581577424,1806314480,1873423344,0,0,16777216,4194304,8388608,536870912,1610612736
+// NULLPTR: i32[]:1,1,2,0,4,8,268435472,268435504,268435472,268435520,268435584,268435776,268435904,268435968,268435968,268435968,268436480,268437504,268437504,268439552,268439552,268435456,268443648,268443648,268443648,268451840,268468224,268435456,65536,4259840,65536,268566528,402784256,276955136,268566528,850012880,2074749936,2141858800,268435456,268435456,285212672,4194304,276824064,805306368,1879048192
 struct A { int a; int f() { return 0; } int g() const { return 0; } };
 struct B { int b; };
 struct D : A { int d; };
@@ -22,6 +22,7 @@ static int *const fixed = &number, *const *toFixed = &fixed;
 static F *toFunction = function, **toPointer = &toFunction;
 static int A::*member = &A::a, A::**toMember = &member;
 static int (A::*method)() = &A::f, (A::*constMethod)() const = &A::g;
+static int row[2]; static const int fixedRow[2] = {};
 static E e; static Twice twice; static Hidden hidden;
 
 void throwing(int n) {
@@ -57,12 +58,14 @@ void throwing(int n) {
 #ifdef NULLPTR
     case 28: throw nullptr;
 #endif
+    case 29: throw &row;
+    case 30: throw &fixedRow;
   }
 }
 
 template <class H> int taken() {
   int all = 0;
-  for (int n = 0; n < 29; ++n)
+  for (int n = 0; n < 31; ++n)
     try { throwing(n); } catch (H) { all |= 1 << n; } catch (...) {}
   return all;
 }
@@ -81,6 +84,7 @@ extern "C" void test(int *out) {
   each<A>(out); each<B>(out); each<D>(out); each<A *>(out); each<const A *>(out); each<B *>(out); each<const D *>(out);
   each<void *>(out); each<const void *>(out); each<const volatile void *>(out); each<void **>(out); each<char *>(out);
   each<const char *>(out); each<V1>(out); each<V2 *>(out);
+  each<int (*)[2]>(out); each<const int (*)[2]>(out);
 }
 
 // Bases lie as far behind the start of an object as they have to.
