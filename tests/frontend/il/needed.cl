@@ -19,6 +19,8 @@ struct counted { int x; };
 struct element { int x; };
 // CHECK: type struct in_row {
 struct in_row { int x; };
+// CHECK: type struct in_a_type {
+struct in_a_type { int x; };
 // CHECK: type struct copied {
 struct copied { struct element e[2]; struct only_named *other; };
 
@@ -39,6 +41,7 @@ static int deeper(int x) { return 2 * x; }
 // CHECK: function visible:
 int visible(int x) { return x; }
 int begins(struct in_row (*row)[2]) { return *row != 0; }
+int is_there(struct in_a_type (*row)[2]) { return row != 0; }
 
 kernel void k(global int *p, global struct only_named *n, global struct selected *s, global struct counted *c) {
   struct copied local_copy;
