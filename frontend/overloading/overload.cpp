@@ -485,15 +485,21 @@ void determine_arg_match_level(const operand& argument, il_type* param_type, arg
                                         : "determine_arg_match_level: match level = %s", match_level_name(match.level));
 }
 
+// What a parameter holds: void * for "void *const &", too.
+static il_type* value_type(il_type* param_type) {
+  return is_reference_type(param_type) ? skip_typerefs(param_type)->pointed_type : param_type;
+}
+
+static bool takes_any_pointer(const arg_match& m) {
+  il_type* value = value_type(m.param_type);
+  return is_pointer_type(value) && is_void_type(skip_typerefs(value)->pointed_type);
+}
+
 // Of two conversions of an object, or of a pointer to one: the nearer base is better, and any base than void. So it is
 // of what two conversion functions give, and of pointers to members, which become those of a derived class.
 static int compare_bases(const arg_match& a, const arg_match& b) {
   const il_base_class *to_a = a.conversion.base, *to_b = b.conversion.base;
-  if (!to_a != !to_b) {
-    const arg_match& other = to_a ? b : a;
-    bool is_worse = is_pointer_type(other.param_type) && is_void_type(skip_typerefs(other.param_type)->pointed_type);
-    return is_worse ? to_a ? 1 : -1 : 0;
-  }
+  if (!to_a != !to_b) return takes_any_pointer(to_a ? b : a) ? to_a ? 1 : -1 : 0;
   if (!to_a) return 0;
   const il_type *from_a = to_a->derived_class, *from_b = to_b->derived_class;
   if (skip_typerefs(to_a->type) == skip_typerefs(to_b->type))
@@ -511,12 +517,11 @@ static int compare_rvalue_references(const arg_match& a, const arg_match& b) {
 
 // What is meant by what a function gives: the nearer base is better, and any base than void.
 static int compare_meant_objects(const arg_match& a, const arg_match& b) {
-  const auto meant = [](il_type* type) {
-    return is_reference_type(type) || is_pointer_type(type) ? skip_typerefs(type)->pointed_type : type;
-  };
-  const il_type *to_a = meant(a.param_type), *to_b = meant(b.param_type);
-  if (is_pointer_type(a.param_type) && is_pointer_type(b.param_type) && is_void_type(to_a) != is_void_type(to_b))
-    return is_void_type(to_a) ? -1 : 1;
+  il_type *to_a = value_type(a.param_type), *to_b = value_type(b.param_type);
+  if (is_pointer_type(to_a) && is_pointer_type(to_b) && takes_any_pointer(a) != takes_any_pointer(b))
+    return takes_any_pointer(a) ? -1 : 1;
+  if (is_pointer_type(to_a)) to_a = skip_typerefs(to_a)->pointed_type;
+  if (is_pointer_type(to_b)) to_b = skip_typerefs(to_b)->pointed_type;
   return (base_class_of_type(to_a, to_b) != nullptr) - (base_class_of_type(to_b, to_a) != nullptr);
 }
 
@@ -535,6 +540,18 @@ static bool changes_value(const arg_match& m) {
   return m.conversion.standard.adds_qualifiers && (!is_reference_type(m.param_type) || has_new_value);
 }
 
+// Both point to more than was given: the less qualified one is nearer.
+static int compare_pointers(il_type* a, il_type* b) {
+  bool adjusted;
+  const bool a_to_b = qualification_conversion_possible(a, b, adjusted);
+  const bool b_to_a = qualification_conversion_possible(b, a, adjusted);
+  return a_to_b - b_to_a;
+}
+
+static int compare_values(const arg_match& a, const arg_match& b) {
+  return compare_pointers(value_type(a.param_type), value_type(b.param_type));
+}
+
 // By the same conversion function: what happens behind it. Microsoft's compilers compare others as well.
 static int compare_user_conversions(const arg_match& a, const arg_match& b) {
   const user_conversion_info &x = a.conversion, &y = b.conversion;
@@ -544,15 +561,8 @@ static int compare_user_conversions(const arg_match& a, const arg_match& b) {
   if (const int order = compare_rvalue_references(a, b)) return order;
   if (is_reference_type(a.param_type) && is_reference_type(b.param_type))
     if (const int order = compare_referenced_qualifiers(a.param_type, b.param_type)) return order;
-  return changes_value(b) - changes_value(a);
-}
-
-// Both point to more than was given: the less qualified one is nearer.
-static int compare_pointers(il_type* a, il_type* b) {
-  bool adjusted;
-  const bool a_to_b = qualification_conversion_possible(a, b, adjusted);
-  const bool b_to_a = qualification_conversion_possible(b, a, adjusted);
-  return a_to_b - b_to_a;
+  if (changes_value(a) != changes_value(b)) return changes_value(a) ? -1 : 1;
+  return changes_value(a) ? compare_values(a, b) : 0;
 }
 
 int compare_added_qualifiers(const arg_match& a, const arg_match& b) {
@@ -587,10 +597,8 @@ int compare_arg_matches(const arg_match& a, const arg_match& b) {
   if (is_cplusplus() && a.level == ml_std_conversion)
     if (int order = compare_bases(a, b)) return order;
   if (!in_cfront_mode() && changes_value(a) != changes_value(b)) return changes_value(a) ? -1 : 1;
-  if (is_reference_type(a.param_type) != is_reference_type(b.param_type)) {
-    const auto value = [](il_type* type) { return is_reference_type(type) ? skip_typerefs(type)->pointed_type : type; };
-    return changes_value(a) && !opt.late_tiebreaker ? compare_pointers(value(a.param_type), value(b.param_type)) : 0;
-  }
+  if (is_reference_type(a.param_type) != is_reference_type(b.param_type))
+    return changes_value(a) && !opt.late_tiebreaker ? compare_values(a, b) : 0;
   if (const int order = compare_rvalue_references(a, b)) return order;
   if (opt.late_tiebreaker) return 0;
   if (const int order = compare_added_qualifiers(a, b)) return order;

@@ -694,7 +694,9 @@ TEST(CPlusPlus, Overloads) {
       {R"(struct A { }; struct B : A { }; struct D : B { }; struct C { operator D() const; operator D *() const; } c;
           char (&f(const A &))[1]; char (&f(const B &))[2]; char (&g(A *))[1]; char (&g(B *))[2]; char (&g(void *))[3];
           struct F { operator float(); } f0; struct T { operator bool() const; operator int *(); } t0; bool b;
-          typedef char t[sizeof(f(c)) == 2 && sizeof(g(c)) == 2 && sizeof(b ? f0 : t0) == sizeof(float) ? 1 : -1];)", ""},
+          typedef char t[sizeof(f(c)) == 2 && sizeof(g(c)) == 2 && sizeof(b ? f0 : t0) == sizeof(float) ? 1 : -1];
+          char (&h(const B *))[1]; char (&h(void *const &))[2]; char (&i(const D *))[1]; char (&i(const volatile D *))[2];
+          typedef char u[sizeof(h((D *)0)) == 1 && sizeof(h(c)) == 1 && sizeof(i(c)) == 1 ? 1 : -1];)", ""},
       // Qualifiers of what is pointed to say less than another class, and sets of functions are converted like one.
       {R"(struct A { int m; void f(int); void f(char); }; struct B : A { }; int A::*m; int *p, h(int), h(char);
           struct S { S(int (*)(int)); }; typedef void (A::*FA)(int); typedef void (B::*FB)(int);
