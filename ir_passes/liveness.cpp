@@ -4,7 +4,7 @@
 // A value is alive from where it is computed to its last use. What a phi gets from one predecessor is alive at the end
 // of that one alone. Small functions aren't worth a report.
 #include <llvm/ADT/BitVector.h>
-#include <llvm/ADT/PostOrderIterator.h>
+#include <llvm/ADT/DepthFirstIterator.h>
 #include <llvm/IR/CFG.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/Instructions.h>
@@ -91,9 +91,14 @@ void FunctionLiveness::compute() {
   }
   for (const Argument& argument : function.args()) sets[&function.getEntryBlock()].ins.set(numberOf(&argument));
 
+  std::vector<const BasicBlock*> blocks;  // from the function's ends backwards: what never ends keeps its own sets
+  df_iterator_default_set<const BasicBlock*> seen;
+  for (const BasicBlock& end : function)
+    if (succ_empty(&end))
+      for (const BasicBlock* block : inverse_depth_first_ext(&end, seen)) blocks.push_back(block);
   for (bool changed = true; changed;) {
     changed = false;
-    for (const BasicBlock* block : post_order(&function)) {
+    for (const BasicBlock* block : blocks) {
       BlockLiveSets& own = sets[block];
       BitVector ins = own.outs;
       ins.reset(own.defs);
