@@ -4,7 +4,7 @@
 //     int2 at = (int2)(x, 5);        ->    at.x is x, at.y is 5
 //     out[at.x] = at.y;
 //
-// And a bool is the result of its comparison, in which all bits are set.
+// And a bool that only branches read is the result of its comparison, in which all bits are set.
 #include <llvm/Analysis/VectorUtils.h>
 #include <llvm/IR/DebugInfo.h>
 #include <llvm/IR/InstIterator.h>
@@ -27,10 +27,9 @@ class ZORILDebugValues final : public FunctionPass {
 };
 char ZORILDebugValues::ID;
 
-bool isReadAsWhole(const Value* vector) {
-  return !isa<Constant>(vector) && any_of(vector->users(), [](const User* user) {
-    return !isa<ExtractElementInst, InsertElementInst>(user);
-  });
+template <class... OfParts>
+bool isReadAsWhole(const Value* value) {
+  return !isa<Constant>(value) && any_of(value->users(), [](const User* user) { return !isa<OfParts...>(user); });
 }
 
 void tellComponents(DbgValueInst& told, Value* vector) {
@@ -61,11 +60,12 @@ bool ZORILDebugValues::runOnFunction(Function& function) {
     Value* const value = told && !told->hasArgList() ? told->getValue() : nullptr;
     if (!value) continue;
     if (isa<FixedVectorType>(value->getType())) {
-      if (!isReadAsWhole(value)) tellComponents(*told, value);
+      if (!isReadAsWhole<ExtractElementInst, InsertElementInst>(value)) tellComponents(*told, value);
     } else if (auto* const widened = dyn_cast<ZExtInst>(value); widened && widened->getSrcTy()->isIntegerTy(1)) {
+      if (isReadAsWhole<ICmpInst, CastInst>(value)) continue;
+      SmallVector<uint64_t, 3> lowestBit = {dwarf::DW_OP_constu, 1, dwarf::DW_OP_and};
       told->replaceVariableLocationOp(widened, widened->getOperand(0));
-      told->setExpression(DIExpression::append(
-          told->getExpression(), {dwarf::DW_OP_constu, 1, dwarf::DW_OP_and, dwarf::DW_OP_stack_value}));
+      told->setExpression(DIExpression::prependOpcodes(told->getExpression(), lowestBit, /*StackValue=*/true));
     }
   }
   return true;
