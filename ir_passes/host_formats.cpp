@@ -25,12 +25,14 @@ static Function* makeConversion(Type* type, Module& module) {
   function->addFnAttr(Attribute::NoInline);   // in each of many calls, all texts would take long
   IRBuilder<> builder(BasicBlock::Create(module.getContext(), "", function));
   SmallVector<Constant*, 32> texts;
-  for (GlobalVariable& variable : module.globals())
-    forEachText(variable, [&](uint64_t offset, const std::string&) {
+  for (GlobalVariable& variable : module.globals()) {
+    if (!isKnownData(&variable)) continue;
+    forEachText(*variable.getInitializer(), module.getDataLayout(), [&](uint64_t offset, const std::string&) {
       Constant* const begin = ConstantExpr::getPointerCast(&variable, builder.getInt8PtrTy(variable.getAddressSpace()));
       Constant* const text = ConstantExpr::getGetElementPtr(builder.getInt8Ty(), begin, builder.getInt64(offset));
       texts.push_back(ConstantExpr::getPointerBitCastOrAddrSpaceCast(text, type));
     });
+  }
   Value* result = function->getArg(0);
   for (Constant* text : texts)
     if (Constant* const converted = convertedFormat(text, module); converted != text)

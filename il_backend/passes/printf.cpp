@@ -140,8 +140,8 @@ struct StringsInMemory {
   StringsInMemory(Module& module, const ZORILModuleInfo& info) {
     for (GlobalVariable& variable : module.globals()) {   // in the order in which they lie there
       const int32_t begin = info.getConstantOffset(variable.getName());
-      if (begin < 0 || variable.getAddressSpace() != ZORIL::Constant) continue;
-      forEachText(variable, [&](uint64_t offset, const std::string& text) {
+      if (begin < 0 || variable.getAddressSpace() != ZORIL::Constant || !isKnownData(&variable)) continue;
+      forEachText(*variable.getInitializer(), module.getDataLayout(), [&](uint64_t offset, const std::string& text) {
         if (!first) first = &variable;
         if (texts.size() >= kMostStrings) return;
         const uint64_t place = begin - info.getConstantOffset(first->getName()) + offset;
