@@ -163,7 +163,7 @@ class Program:
 
 def keywords(tool, options, names, path):
     """And macros: words that can't even be a variable in a block. SPIR has a few more."""
-    lines = [f"{{ int {name}(int x); }} {{ int {name} = 1; }}" for name in names]
+    lines = [f"{{ int {name}(int x); }} {{ int {name} = 1; {{ {name}; }} }}" for name in names]
     path.write_text("\n".join(["void own_f() {", *lines, "}"]))
     command = [*tool, "-o", f"-w -Dcl_khr_fp64=1 -Wf,--error_limit=99999 {options}", path]
     errors = subprocess.run(command, env={**os.environ, "ZOR_OPENCL_SPIR": "1"}, capture_output=True, text=True).stderr
