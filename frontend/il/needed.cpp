@@ -175,7 +175,11 @@ class marker {
     if (!body) return;
     trace_marks(routine, iek_routine, {"definition_needed", "keep_definition_in_il"});
     if (body->this_variable) need_variable(body->this_variable);
-    for (il_variable* parameter = body->parameters; parameter; parameter = parameter->next) need_variable(parameter);
+    for (il_variable* parameter = body->parameters; parameter; parameter = parameter->next) {
+      need_variable(parameter);
+      const il_type* type = skip_typerefs(parameter->type);
+      if (routine->is_kernel && type->kind == tk_pointer) need_type(type->pointed_type, true);   // hosts align by it
+    }
     for (il_constructor_init* init = body->constructor_inits; init; init = init->next)
       if (init->dynamic_init) walk_dynamic_init_tree(init->dynamic_init, control_);
     follow_scope(body);

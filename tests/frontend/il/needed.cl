@@ -21,6 +21,8 @@ struct element { int x; };
 struct in_row { int x; };
 // CHECK: type struct in_a_type {
 struct in_a_type { int x; };
+// CHECK: type struct of_kernel {
+struct of_kernel { int x; };
 // CHECK: type struct copied {
 struct copied { struct element e[2]; struct only_named *other; };
 
@@ -43,7 +45,7 @@ int visible(int x) { return x; }
 int begins(struct in_row (*row)[2]) { return *row != 0; }
 int is_there(struct in_a_type (*row)[2]) { return row != 0; }
 
-kernel void k(global int *p, global struct only_named *n, global struct selected *s, global struct counted *c) {
+kernel void k(global int *p, global struct of_kernel *n, global struct selected *s, global struct counted *c) {
   struct copied local_copy;
   p[0] = called(s->x) + (c + 1 == c);
 }

@@ -170,3 +170,9 @@ kernel void longs(global long* y, global long* out) {
   out[i] = mine[l];
 }
 #endif
+
+// The host places local memory as a kernel's structures want it, also those whose members nobody names.
+// RUN: %run -t gpus -k placed -g 1 %s i32[]:7 local:4 local:16 | FileCheck --check-prefix PLACED %s
+// PLACED: i32[]:0
+typedef struct { float4 v; } Vector;
+kernel void placed(global uint* rest, local int* first, local Vector* second) { rest[0] = (uint)second % 16; }
