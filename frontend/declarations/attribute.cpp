@@ -218,7 +218,7 @@ class argument_scanner {
   void scan_item(const char* item) {
     switch (*item) {
       case 'c':
-        if (item[1] == 't' && token_starts_declaration(false, dp_operand)) return scan_type();
+        if (item[1] == 't' && token_starts_declaration(dp_operand)) return scan_type();
         return scan_constant();
       case 's': return scan_string(item[1] == 'x');
       case 'p': return scan_accessors();

@@ -350,8 +350,7 @@ class specifier_scanner {
       get_token();
       const int32_t depth = scopes.scope_depth;
       if (of) push_class_scopes(of, outside_class);
-      follow = lex.curr_token == tok_rparen || lex.curr_token == tok_ellipsis || ms_parameter_follows() ||
-               parameter_begins();
+      follow = parameters_begin();
       pop_reopened_scopes(depth);
     }
     rescan_cached_tokens(name);

@@ -51,7 +51,7 @@ bool starts_asm_declaration() {
 // A "}" too many ends a function early and leaves its last statements outside: `x = 1;`, `p[i] += 2;`. Each would be a
 // declaration of an int with several faults; one message per missing or doubled brace is enough.
 bool is_consequence_of_stray_brace(const decl_parse_state& state) {
-  if (!diag.error_count || !state.is_file_scope || lex.curr_token != tok_identifier || token_starts_declaration(true))
+  if (!diag.error_count || !state.is_file_scope || lex.curr_token != tok_identifier || token_starts_declaration())
     return false;
   switch (next_token()) {
     case tok_assign: case tok_lbracket: case tok_dot: case tok_arrow: case tok_comma: case tok_incr: case tok_decr:
@@ -77,7 +77,7 @@ void skip_body() {
 void scan_end() {
   if (match_token(tok_semicolon)) return;
   const bool is_next_line = lex.curr_token_position.seq > lex.last_token_end_position.seq;
-  if (is_next_line && token_starts_declaration(true)) return error_here(msg_exp_semicolon);
+  if (is_next_line && token_starts_declaration()) return error_here(msg_exp_semicolon);
   ++stop_count(tok_lbrace);
   const bool is_found = required_token(tok_semicolon, msg_exp_semicolon);
   --stop_count(tok_lbrace);
@@ -151,7 +151,7 @@ special_declaration scan_special_declaration(decl_parse_state& state) {
   }
   state.asm_seen = lex.curr_token == tok_asm;
   if (state.asm_seen) get_token();
-  if (token_starts_declaration(true) || token_begins_declarator()) return ordinary;
+  if (token_starts_declaration() || token_begins_declarator()) return ordinary;
   if (lex.curr_token == tok_semicolon) {
     cannot_bind_to_curr_construct();
     if (state.leading_attributes) check_unattached_attributes(state.leading_attributes);
@@ -166,7 +166,7 @@ special_declaration scan_special_declaration(decl_parse_state& state) {
   if (lex.curr_token == tok_lbrace) {
     flush_until_matching_token();
     match_token(tok_rbrace);
-    return token_starts_declaration(true) ? ordinary : done;
+    return token_starts_declaration() ? ordinary : done;
   }
   ++stop_count(tok_lbrace);
   flush_tokens();

@@ -28,7 +28,6 @@ void refuse_qualified_name(locator& name);                // of a parameter or a
 void refuse_parameter_initializer();                     // at the current token, when there is one
 bool check_restrict_allowed(const il_type* type, const source_position& position); // false: reported
 bool token_begins_declarator(bool abstract = false);
-bool parameter_begins();                                 // "A<T>...", too, which each element reads anew
 param_id* find_param_id(const declarator_params& params, const symbol_header* header);
 param_id* new_param_id();                                // all zero
 void free_param_ids(declarator_params& params);

@@ -35,7 +35,7 @@ void scan_old_style_params(il_type* type, declarator_params& params) {
   push_scope(opening);
   params.scope_number = scopes.top().number;
   while (lex.curr_token == tok_identifier || lex.curr_token == tok_asm || lex.curr_token == tok_asm_ext ||
-         token_starts_declaration(true))
+         token_starts_declaration())
     declaration(false, false, &params);
   il_routine_type_supplement& supplement = *type->routine_supplement;
   if (opt.gnu_c_mode && match_token(tok_ellipsis)) supplement.has_ellipsis = true;

@@ -69,7 +69,7 @@ bool placement_follows() {
   token_cache parenthesis{};
   cache_curr_token(parenthesis);
   get_token();
-  const bool is_type = token_starts_declaration(false);
+  const bool is_type = token_starts_declaration(dp_operand);
   rescan_cached_tokens(parenthesis);
   return !is_type;
 }

@@ -243,7 +243,7 @@ static bool begins_vector_literal(const il_type* type) {
   token_cache paren{};
   cache_curr_token(paren);
   get_token();
-  bool is_cast = token_starts_declaration(false);
+  bool is_cast = token_starts_declaration(dp_cast);
   rescan_cached_tokens(paren);
   return !is_cast;
 }
@@ -335,7 +335,7 @@ void scan_cast_or_expr(operand& op, uint32_t flags) {
   source_position start = lex.curr_token_position;
   get_token();
   ++stop_count(tok_rparen);
-  if (!in_expression_of(ek_pp_expression) && token_starts_declaration(false, dp_cast)) return scan_cast(op, start);
+  if (!in_expression_of(ek_pp_expression) && token_starts_declaration(dp_cast)) return scan_cast(op, start);
   if (is_gnu_mode() && lex.curr_token == tok_lbrace) scan_statement_expression(op, start);
   else scan_expr(op, prec_none, sf_in_parentheses | (flags & sf_keep_property));
   source_position end = lex.curr_token_end_position;

@@ -103,6 +103,10 @@ void join_assignment_operator() {
 
 } // namespace
 
+bool begins_operand(token_kind token) {
+  return operators.prefix[token].scan || (is_cplusplus() && operators.cplusplus_prefix[token].scan);
+}
+
 precedence infix_precedence(token_kind token) { return operators.infix[token].level; }
 
 // `ends`: no operator that follows is for this operand, as in -p->width = 1.

@@ -49,6 +49,7 @@ using expr_scanner = void(operand& op, uint32_t flags);
 expr_scanner scan_nullptr;
 expr_scanner scan_type_trait;          // __is_pod(T) and its like
 
+bool begins_operand(token_kind token);                  // or is one
 precedence infix_precedence(token_kind token);           // prec_none: no infix or postfix operator
 
 // The arguments of a call, from its "(" to its ")"; the end of that comes back.

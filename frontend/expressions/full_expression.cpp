@@ -163,7 +163,7 @@ il_expr_node* scan_void_expression(bool in_statement_expression) {
 // In C++ a condition can declare a variable: if (int n = f()). It lives in a scope of its own, until the statement
 // ends. The condition of "do" can't: it stands behind the body.
 static il_condition_supplement* scan_condition_declaration() {
-  if (!is_cplusplus() || curr_construct().kind == ssk_do || !token_starts_declaration(true, dp_condition))
+  if (!is_cplusplus() || curr_construct().kind == ssk_do || !token_starts_declaration(dp_condition))
     return nullptr;
   il_condition_supplement* condition = alloc_condition_supplement();
   condition->scope = push_scope({sck_condition});

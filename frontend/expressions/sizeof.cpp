@@ -33,7 +33,7 @@ sized_form scan_parenthesized_type(sized_operand& result, operand& literal) {
   token_cache paren{};
   cache_curr_token(paren);
   get_token();
-  if (!token_starts_declaration(false, dp_operand)) {
+  if (!token_starts_declaration(dp_operand)) {
     rescan_cached_tokens(paren);
     return sized_form::other;
   }
@@ -78,8 +78,8 @@ void require_sized_type(sized_operand& sized) {
                  : is_incomplete_type(sized.type) ? msg_incomplete_type_not_allowed
                                                   : message_id{};
   if (!m || is_error_type(sized.type)) return;
-  bool is_tolerated =
-      is_gnu_mode() && (is_function_type(sized.type) || is_void_type(sized.type)) && !may_be_no_substitution();
+  const bool is_function = is_function_type(sized.type) && !skip_typerefs(sized.type)->routine_supplement->this_qualifiers;
+  bool is_tolerated = is_gnu_mode() && (is_function || is_void_type(sized.type)) && !may_be_no_substitution();
   if (!is_tolerated) error_in_expr_at(m, sized.position, sized.type);
   else if (opt.gnu_cplusplus_mode) warning_in_expr_at(m, sized.position);
   sized.type = is_tolerated ? integer_type(ik_char) : error_type();
@@ -114,7 +114,7 @@ void scan_sized_operand(sized_operand& result, bool takes_bit_fields, precedence
       lex.curr_token == tok_lparen ? scan_parenthesized_type(result, op) : sized_form::other;
   if (form == sized_form::type) {
     // read
-  } else if (form == sized_form::other && opt.microsoft_mode && is_cplusplus() && token_starts_declaration(false, dp_operand)) { // sizeof int
+  } else if (form == sized_form::other && opt.microsoft_mode && is_cplusplus() && token_starts_declaration(dp_operand)) { // sizeof int
     result.position = lex.curr_token_position;
     result.type = type_name();
     result.end_position = error_position;

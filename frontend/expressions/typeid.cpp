@@ -102,7 +102,7 @@ void scan_typeid_operator(operand& op, uint32_t) {
     std::optional<expr_context> unevaluated;
     if (is_argument) unevaluated.emplace(ek_unevaluated);
     const source_position at = lex.curr_token_position;
-    if (token_starts_declaration(false, dp_operand)) {
+    if (token_starts_declaration(dp_operand)) {
       type = type_name();
     } else {
       operand value;

@@ -74,7 +74,7 @@ bool scan_named_class(il_type*& named, source_position& end) {
     expr_context context{ek_unevaluated};
     context.unevaluated_cleanup_deferred = true;
     open_bracket bracket(tok_rparen);
-    if (token_starts_declaration(false)) {
+    if (token_starts_declaration(dp_operand)) {
       type = type_name();
     } else {
       operand value;

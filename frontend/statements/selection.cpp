@@ -182,7 +182,7 @@ void for_statement(bool has_element) {
   ++stop_count(tok_semicolon);
   if (declarations_mix_with_statements() && !curr_construct().has_no_scope) scopes.top().head = sh_for;
   curr_construct().in_for_init = true;
-  if (declarations_mix_with_statements() && token_starts_declaration(true)) {
+  if (declarations_mix_with_statements() && token_starts_declaration()) {
     declaration_statement(false);      // and its ";"
   } else {
     if (lex.curr_token != tok_semicolon) expression_statement();

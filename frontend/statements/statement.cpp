@@ -382,7 +382,7 @@ void statement(bool is_dependent, bool extension_seen) {
       default: break;
     }
     if (!extension_seen && is_gnu_mode()) extension_seen = match_token(tok_extension);
-    if ((is_dependent || label_seen) && token_starts_declaration(true)) {
+    if ((is_dependent || label_seen) && token_starts_declaration()) {
       if (lex.curr_token == tok_attribute && token_behind_attributes() == tok_semicolon) {
         check_unattached_attributes(scan_attributes(apl_start));         // if (x) __attribute__((fallthrough));
         return empty_statement();
@@ -436,7 +436,7 @@ static void scan_block_items(bool is_function_body) {
     curr_construct().start = lex.curr_token_position;
     bool extension_seen = is_gnu_mode() && match_token(tok_extension);
     bool is_label = lex.curr_token == tok_identifier && next_token() == tok_colon;
-    if (!is_label && token_starts_declaration(true) && !attributes_of_statement_follow()) {
+    if (!is_label && token_starts_declaration() && !attributes_of_statement_follow()) {
       if (statement_seen && !declarations_mix_with_statements() && !opt.gnu_c_mode) {
         error_here(msg_declaration_after_statements);
         if (is_function_body && lex.curr_token_position.column == 1) return;   // the "}" is what is missing
@@ -544,7 +544,7 @@ il_statement* compound_statement(compound_kind kind) {
   stop_count(tok_else) = 0;
   if (!has_braces) {
     if (kind == cs_for_each) loop_over_range();
-    else if (kind == cs_declaration || token_starts_declaration(true)) declaration_statement(false);
+    else if (kind == cs_declaration || token_starts_declaration()) declaration_statement(false);
     else statement(false);
     if (kind == cs_element) dependent_statement();
   } else {

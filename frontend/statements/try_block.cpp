@@ -61,7 +61,7 @@ il_variable* make_handler_parameter(il_type* type) {
 // What is caught: "T x", "T" or "...", which is null.
 il_variable* scan_handler_parameter() {
   if (match_token(tok_ellipsis)) return nullptr;
-  if (lex.curr_token != tok_identifier && !token_starts_declaration(false, dp_declarator)) {
+  if (lex.curr_token != tok_identifier && !token_starts_declaration(dp_alone)) {
     error_here(msg_missing_exception_declaration);
     flush_tokens();
     return make_handler_parameter(error_type());

@@ -279,8 +279,8 @@ class argument_scanner {
   il_template_arg* scan_argument() {
     const template_param* param = next_param();
     const symbol_kind kind = param                                                       ? param->kind
-                             : token_starts_declaration(false) || function_type_follows() ? sk_type
-                                                                                           : guessed_kind();
+                             : token_starts_declaration(dp_template_argument) ? sk_type
+                                                                              : guessed_kind();
     if (kind == sk_type) {
       il_template_arg* arg = alloc_template_arg(tak_type);
       const source_position at = lex.curr_token_position;
@@ -299,30 +299,30 @@ class argument_scanner {
     return kind == sk_constant ? scan_constant(param) : scan_template(param);
   }
 
-  // "int()" could be a value, too.
-  static bool function_type_follows() {
-    const bool may_be_type = lex.curr_token == tok_typename || (next_token() == tok_lparen && (begins_type(lex.curr_token) || curr_token_type_symbol()));
-    if (!may_be_type) return false;
-    token_cache tokens{};
-    cache_template_argument(tokens);
-    token_cache copy = copy_of_token_cache(tokens);
-    terminate_token_cache(copy);
-    bool is_type;
-    {
-      trial_reading trial;
-      token_replay replay(copy);
-      type_name();
-      is_type = !trial.has_failed() && lex.curr_token == tok_end_of_source;
-    }
-    discard_token_cache(copy);
-    rescan_cached_tokens(tokens);
-    return is_type;
-  }
-
   static symbol_kind guessed_kind() {
     if (lex.curr_token != tok_identifier) return sk_constant;
     const symbol* s = visible_symbol(lex.curr_token_locator);
     return s && s->kind == sk_class_template ? sk_class_template : sk_constant;
+  }
+
+  // "int()", which could be a value, too. Its names are read again as they are, for ">" may end the argument.
+  static bool function_type_follows() {
+    if (lex.curr_token != tok_identifier && lex.curr_token != tok_colon_colon && !begins_type(lex.curr_token)) return false;
+    token_cache tokens{};
+    cache_template_argument(tokens);
+    bool is_type = tokens.last && tokens.last->kind == tok_rparen;
+    if (is_type) {
+      token_cache copy = copy_of_token_cache(tokens);
+      terminate_token_cache(copy);
+      {
+        trial_reading trial;
+        token_replay replay(copy);
+        is_type = token_starts_declaration(dp_template_argument);
+      }
+      discard_token_cache(copy);
+    }
+    rescan_cached_tokens(tokens);
+    return is_type;
   }
 
   // constant: pattern-constant | constant-argument
