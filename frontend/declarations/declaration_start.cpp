@@ -25,7 +25,57 @@
 
 namespace fe {
 
-static bool begins_specifiers(declaration_place place);
+// "[[noreturn]] void f();", at the first bracket. What stands alone is a declaration too.
+static bool declaration_follows_attributes(declaration_place place) {
+  source_position saved = error_position;
+  token_cache read{};
+  while (lex.curr_token == tok_lbracket) {
+    cache_token_stream_until_matching_token(read);
+    cache_curr_token(read);
+    get_token();
+  }
+  const bool follows = lex.curr_token == tok_semicolon || token_starts_declaration(place);
+  rescan_cached_tokens(read);
+  error_position = saved;
+  return follows;
+}
+
+// The first token alone, and what follows names that aren't declared.
+static bool begins_specifiers(declaration_place place) {
+  const bool has_name = place == dp_statement || place == dp_condition || place == dp_alone;
+  switch (lex.curr_token) {
+    case tok_typedef: case tok_extern: case tok_static: case tok_register: case tok_auto: case tok_attribute:
+    case tok_declspec: case tok_inline_ext: case tok_forceinline: case tok_static_assert:
+    case tok_namespace: case tok_using: case tok_template: case tok_virtual: case tok_explicit: case tok_friend:
+    case tok_mutable:
+    case tok_overload: return true;
+    case tok_identifier: {
+      const symbol* s = visible_symbol(lex.curr_token_locator);
+      if (!s || s->kind == sk_undefined) {
+        token_kind next = has_name ? next_token() : tok_error;
+        return next == tok_identifier || begins_type(next);
+      }
+      if (s->may_be_value) {
+        if (has_name) return next_token() == tok_identifier;
+        token_kind second;                                 // a type only if a cast's operand follows
+        return next_two_tokens(tok_rparen, second) == tok_rparen && begins_operand(second) &&
+               infix_precedence(second) == prec_none;
+      }
+      return curr_token_address_space() || curr_token_type_symbol();
+    }
+    case tok_lbracket: return standard_attributes_follow() && declaration_follows_attributes(place);
+    case tok_extension: {
+      token_cache extension{};
+      cache_curr_token(extension);
+      get_token();
+      bool starts = token_starts_declaration(place);
+      rescan_cached_tokens(extension);
+      return starts;
+    }
+    default:
+      return token_begins_decl_specifiers();
+  }
+}
 
 namespace {
 
@@ -107,7 +157,7 @@ class prescan {
     return !was_value_once(name) && declarator_in_parentheses(name);
   }
 
-  // "S x(S());" made an object for cfront and Microsoft's older compilers. For cfront "S(x);" was a value.
+  // For cfront and Microsoft's older compilers, "S x(S());" and "S x(S(y));" made objects. For cfront, "S(x);" did.
   bool was_value_once(declared_name name) {
     constexpr uint32_t kFirstMicrosoftWithout = 1300;
     const bool is_old = in_cfront_mode() || (opt.microsoft_bugs && opt.microsoft_version < kFirstMicrosoftWithout);
@@ -181,18 +231,23 @@ class prescan {
     }
   }
 
-  // attribute: '__attribute__' group | '[[' token* ']]' | ms-modifier
+  // attribute: '__attribute__' group | '[[' token* ']]' | '__based' group | ms-modifier
   bool skip_attribute() {
-    const bool is_standard = token() == tok_lbracket && standard_attributes_follow();
-    if (!is_standard && token() != tok_attribute && !ms_modifier_follows()) return false;
-    const bool has_group = is_standard || token() == tok_attribute || token() == tok_based;
-    if (!is_standard) next();
-    if (has_group) skip_group();
+    const bool has_argument = token() == tok_attribute || token() == tok_based;
+    if (token() == tok_lbracket && standard_attributes_follow()) {
+      skip_group();
+    } else if (has_argument || ms_modifier_follows()) {
+      next();
+      if (has_argument) skip_group();
+    } else {
+      return false;
+    }
     return true;
   }
 
   // group: '(' token* ')' | '[' token* ']'
   void skip_group() {
+    if (!opens_bracket(token())) return;
     cache_token_stream_until_matching_token(read_);
     next();
   }
@@ -205,7 +260,7 @@ class prescan {
 
   bool can_end(declaration_place place) {
     switch (place) {
-      case dp_statement: return token() == tok_assign || infix_precedence(token()) == prec_none;
+      case dp_statement: return token() == tok_assign || infix_precedence(token()) == prec_none;   // no value goes on
       case dp_condition: return token() == tok_assign;
       case dp_cast:                    // (T())x, but not (T())[x] and (T())()
         return closes() && begins_operand(token()) &&
@@ -251,57 +306,6 @@ bool read_ahead(Question fits) {
 }
 
 } // namespace
-
-// "[[noreturn]] void f();", at the first bracket. What stands alone is a declaration too.
-static bool declaration_follows_attributes(declaration_place place) {
-  source_position saved = error_position;
-  token_cache read{};
-  while (lex.curr_token == tok_lbracket) {
-    cache_token_stream_until_matching_token(read);
-    cache_curr_token(read);
-    get_token();
-  }
-  const bool follows = lex.curr_token == tok_semicolon || token_starts_declaration(place);
-  rescan_cached_tokens(read);
-  error_position = saved;
-  return follows;
-}
-
-static bool begins_specifiers(declaration_place place) {
-  const bool has_name = place == dp_statement || place == dp_condition || place == dp_alone;
-  switch (lex.curr_token) {
-    case tok_typedef: case tok_extern: case tok_static: case tok_register: case tok_auto: case tok_attribute:
-    case tok_declspec: case tok_inline_ext: case tok_forceinline: case tok_static_assert:
-    case tok_namespace: case tok_using: case tok_template: case tok_virtual: case tok_explicit: case tok_friend:
-    case tok_mutable:
-    case tok_overload: return true;
-    case tok_identifier: {
-      const symbol* s = visible_symbol(lex.curr_token_locator);
-      if (!s || s->kind == sk_undefined) {
-        token_kind next = has_name ? next_token() : tok_error;
-        return next == tok_identifier || begins_type(next);
-      }
-      if (s->may_be_value) {
-        if (has_name) return next_token() == tok_identifier;
-        token_kind second;                                 // a type only if a cast's operand follows
-        return next_two_tokens(tok_rparen, second) == tok_rparen && begins_operand(second) &&
-               infix_precedence(second) == prec_none;
-      }
-      return curr_token_address_space() || curr_token_type_symbol();
-    }
-    case tok_lbracket: return standard_attributes_follow() && declaration_follows_attributes(place);
-    case tok_extension: {
-      token_cache extension{};
-      cache_curr_token(extension);
-      get_token();
-      bool starts = token_starts_declaration(place);
-      rescan_cached_tokens(extension);
-      return starts;
-    }
-    default:
-      return token_begins_decl_specifiers();
-  }
-}
 
 bool token_starts_declaration(declaration_place place) {
   join_name();

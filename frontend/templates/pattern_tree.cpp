@@ -116,7 +116,7 @@ class tree_reader {
 
   // Behind "(". S<T> does, S<T>::x doesn't: only "typename" makes a type of it.
   bool starts_type() {
-    if (lex.curr_token != tok_identifier && lex.curr_token != tok_colon_colon) return token_starts_declaration(dp_cast);
+    if (lex.curr_token != tok_identifier && lex.curr_token != tok_colon_colon) return token_starts_declaration(dp_operand);
     token_cache rest{};
     stop_token_set end{};
     end.counts[tok_rparen] = 1;
