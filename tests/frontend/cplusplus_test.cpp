@@ -1453,6 +1453,11 @@ TEST(CPlusPlus, ValuesAndDeclarationsBeginAlike) {
              namespace N { struct U { U(int); U(const U &, int); }; }
              template <class T> int g(T x) { int (y), z[]{1}, h(S()); N::U u(N::U(y), *z); return h(0); } int i = g(1);)",
           "", {"--opencl=0", "--c++", "--c++11", "--no_warnings"}},
+         {R"(#define A(x) T(T(T(T(x))))
+             #define B(x) A(A(A(A(x))))
+             template <class...> struct P { }; typedef int T;
+             template <class U> void f(U) { B(B(B(B(1)))); } void g() { f(1); })",
+          "", {"--opencl=0", "--c++", "--c++11", "--no_warnings"}},
          {"void f() { void (*p)(int) noexcept = 0; }", "1:65", {"--opencl=0", "--c++11", "--no_warnings"}},
          // The variable of a condition has a "=".
          {R"(int f(int a, int *p) {
