@@ -27,3 +27,10 @@ kernel void pipes(read_only pipe short p, write_only pipe struct packet q, pipe 
   // CHECK: call i32 @__read_pipe_internal_16(
   read_pipe(r, l);
 }
+
+// A pipe whose packets nobody reads here.
+struct unread { int a[5]; };
+kernel void waiting(read_only pipe struct unread p, global uint* count) {
+  // CHECK: call i32 @__get_pipe_num_packets_internal_user({{.*}}, i32 20)
+  count[0] = get_pipe_num_packets(p);
+}
