@@ -195,8 +195,9 @@ class marker {
     for (il_variable* variable = scope->variables_2; variable; variable = variable->next) need_variable(variable);
     for (il_local_static_variable_init* init = scope->local_static_variable_inits; init; init = init->next)
       if (init->is_dynamic) walk_dynamic_init_tree(init->dynamic_init, control_);
-    for (il_type* type = is_cplusplus() ? scope->types.first : nullptr; type; type = type->next)
-      if (is_class_kind(type->kind)) need_type(type, true);              // it stays there, whoever uses it
+    for (il_type* type = scope->types; type; type = type->next)
+      if (is_class_kind(type->kind) || !is_cplusplus())                  // it stays there, whoever uses it
+        need_type(type, is_class_kind(type->kind));
     for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) follow_scope(nested);
   }
 

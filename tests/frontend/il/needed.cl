@@ -21,6 +21,10 @@ struct element { int x; };
 struct in_row { int x; };
 // CHECK: type struct in_a_type {
 struct in_a_type { int x; };
+// CHECK: type struct in_own {
+struct in_own { int x; };
+// CHECK: type struct in_rows {
+struct in_rows { int x; };
 // CHECK: type struct of_kernel {
 struct of_kernel { int x; };
 // CHECK: type struct copied {
@@ -44,6 +48,11 @@ static int deeper(int x) { return 2 * x; }
 int visible(int x) { return x; }
 int begins(struct in_row (*row)[2]) { return *row != 0; }
 int is_there(struct in_a_type (*row)[2]) { return row != 0; }
+int has_types(struct in_own *a, struct in_rows *b) {
+  struct own { struct in_own m; };
+  typedef struct in_rows rows[2];
+  return a != 0 && b != 0;
+}
 
 kernel void k(global int *p, global struct of_kernel *n, global struct selected *s, global struct counted *c) {
   struct copied local_copy;
