@@ -164,6 +164,7 @@ class marker {
           if (param->default_arg && opt.no_code_gen)       // else lowering forgets it: calls have copies
             walk_expr_tree(param->default_arg, control_);
         }
+        if (type->routine_supplement->param_scope) need_own_types(type->routine_supplement->param_scope);
         if (const il_exception_spec* thrown = type->routine_supplement->exception_spec)
           for (il_exception_spec_type* one = thrown->types; one; one = one->next) need_type(one->type, true);
         return;
@@ -190,14 +191,18 @@ class marker {
     if (body->statement) walk_statement_tree(body->statement, control_);
   }
 
+  // They stay there, whoever uses them.
+  void need_own_types(const il_scope* scope) {
+    for (il_type* type = scope->types; type; type = type->next)
+      if (is_class_kind(type->kind) || !is_cplusplus()) need_type(type, is_class_kind(type->kind));
+  }
+
   void follow_scope(il_scope* scope) {
     for (il_variable* variable = scope->variables; variable; variable = variable->next) need_variable(variable);
     for (il_variable* variable = scope->variables_2; variable; variable = variable->next) need_variable(variable);
     for (il_local_static_variable_init* init = scope->local_static_variable_inits; init; init = init->next)
       if (init->is_dynamic) walk_dynamic_init_tree(init->dynamic_init, control_);
-    for (il_type* type = scope->types; type; type = type->next)
-      if (is_class_kind(type->kind) || !is_cplusplus())                  // it stays there, whoever uses it
-        need_type(type, is_class_kind(type->kind));
+    need_own_types(scope);
     for (il_scope* nested = scope->nested_scopes; nested; nested = nested->next) follow_scope(nested);
   }
 

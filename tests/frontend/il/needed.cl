@@ -25,6 +25,8 @@ struct in_a_type { int x; };
 struct in_own { int x; };
 // CHECK: type struct in_rows {
 struct in_rows { int x; };
+// CHECK: type struct in_list {
+struct in_list { int x; };
 // CHECK: type struct of_kernel {
 struct of_kernel { int x; };
 // CHECK: type struct copied {
@@ -48,10 +50,10 @@ static int deeper(int x) { return 2 * x; }
 int visible(int x) { return x; }
 int begins(struct in_row (*row)[2]) { return *row != 0; }
 int is_there(struct in_a_type (*row)[2]) { return row != 0; }
-int has_types(struct in_own *a, struct in_rows *b) {
+int has_types(struct in_own *a, struct in_rows *b, struct in_list *c, struct of_list { struct in_list m; } *d) {
   struct own { struct in_own m; };
   typedef struct in_rows rows[2];
-  return a != 0 && b != 0;
+  return a != 0 && b != 0 && c != 0;
 }
 
 kernel void k(global int *p, global struct of_kernel *n, global struct selected *s, global struct counted *c) {
