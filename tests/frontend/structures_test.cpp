@@ -70,6 +70,7 @@ TEST(Attributes, Others) {
   check({
       {"typedef int t __attribute__((aligned(3)));", "1:1093"},
       {"typedef int t __attribute__((nobody_knows(1, (2)), aligned));", "1:1100w"},
+      {"struct S { int i; }\n__attribute__((aligned(16)))\n__attribute__((aligned(2)));", "3:1163w"},
       {"struct __attribute__((packed)) S { char c; int i __attribute__((packed)); };", ""},
       {"constant int x __attribute__((packed)) = 1;", "1:1838w"},
       {"typedef int t __attribute__((vector_size(12))); typedef int u __attribute__((vector_size(2)));",
