@@ -146,6 +146,10 @@ void T2lDebugInfo::declareVariable(const il_variable* variable, unsigned argumen
                                      : builder.createAutoVariable(innermostScope(), name, place.file, place.line, type);
   auto* location = llvm::DILocation::get(ir.getContext(), place.line, variable->decl_position.column, innermostScope());
   builder.insertDeclare(storage, local, builder.createExpression(way), location, ir.GetInsertBlock());
+  if (way.empty()) return;
+  // Optimisers that keep the address in a register forget the way from there, but not if they are told of it.
+  llvm::Value* address = ir.CreateLoad(storage->getType()->getNonOpaquePointerElementType(), storage);
+  builder.insertDbgValueIntrinsic(address, local, builder.createExpression(way), location, ir.GetInsertBlock());
 }
 
 void T2lDebugInfo::declareGlobal(const il_variable* variable, llvm::GlobalVariable* global) {

@@ -19,13 +19,15 @@ class Channels<string text, list<Register> parts, list<SubRegIndex> places> : Re
 }
 
 // R5 has the halves Rxy5 and Rzw5 and the channels Rx5, Ry5, Rz5 and Rw5.
-// Debug information numbers the whole ones, of all families alike, and calls the others pieces of them.
+// Debug information numbers the whole ones, of all families alike, and calls the others pieces of them. The first half
+// has its register's number: of a piece of 64 bits, LLVM would keep none where more is computed with it.
 multiclass FourChannels<int n, string text> {
   def x#n : Channel<text>;
   def y#n : Channel<text>;
   def z#n : Channel<text>;
   def w#n : Channel<text>;
-  def xy#n : Channels<text, [!cast<Register>(NAME#"x"#n), !cast<Register>(NAME#"y"#n)], [sub_x, sub_y]>;
+  def xy#n : Channels<text, [!cast<Register>(NAME#"x"#n), !cast<Register>(NAME#"y"#n)], [sub_x, sub_y]>,
+              DwarfRegNum<[n]>;
   def zw#n : Channels<text, [!cast<Register>(NAME#"z"#n), !cast<Register>(NAME#"w"#n)], [sub_z, sub_w]>;
   def NAME#n : Channels<text, [!cast<Register>(NAME#"xy"#n), !cast<Register>(NAME#"zw"#n)], [sub_xy, sub_zw]>,
                DwarfRegNum<[n]>;

@@ -117,3 +117,16 @@ N::Shape reduced(int n) {
   return made;
 }
 #endif
+
+// Where optimisers keep an object's address in a register, the object still has a place.
+// RUN: cp %s %t.cl; %binaries compile zoril64 Deverel "-g -w -O0 -x vuz++ -Wf,--opencl=0 -DIN_REGISTER" %t.cl; \
+// RUN:   llvm-dwarfdump-14 --name=row %t.cl.elf | FileCheck %s --check-prefix REGISTER
+// REGISTER: DW_OP_breg{{[x0-9 ]+}} +0{{[)]?$}}
+#ifdef IN_REGISTER
+struct Row {
+  int at[6];
+  Row(int n) { for (int i = 0; i < 6; ++i) at[i] = n; }
+  Row(const Row &other) { at[0] = other.at[0]; }
+};
+Row rowOf(int n) { Row row(n); row.at[2] = row.at[1]; return row; }
+#endif
