@@ -511,17 +511,17 @@ void read_for(const symbol* member, const template_instance& instance, const out
 
 // Does the class declare this function or variable, and is it the first definition? False after a message.
 bool defines_declared_member(template_symbol_supplement& of, const outside_member& definition, const declared_name& name,
-                             il_type* checked, const token_cache& plain) {
+                             const token_cache& plain) {
   const source_position at = definition.tokens.first->position;
-  const symbol* named = declaration_named(checked, name.member);
   il_type* compared = class_in_path(of, definition, true);
   if (!compared) return true;
+  const symbol* named = declaration_named(compared, name.member);   // there T is a type that messages can show
   const defined_member member = find_defined_member(of, definition, compared, name.member, plain);
   if (!member.declared && !member.is_unknown) return error_at(msg_not_compatible_with_previous_decl, at, named), false;
   if (member.strange_end) return error_at(msg_exp_semicolon, member.strange_end), false;
   if (member.is_untyped)
     report_missing_type_specifier(member.name_position, integer_type(ik_int), {is_function_type(member.type)});
-  const bool is_only_one = named->kind != sk_overloaded_function && named != checked->symbol;
+  const bool is_only_one = named->kind != sk_overloaded_function && named != compared->symbol;
   const symbol* declared = member.declared ? member.declared : is_only_one ? named : nullptr;
   if (!declared) return true;
   bool is_repeated = member.has_body;
@@ -595,7 +595,7 @@ bool has_befriended_member(template_symbol_supplement& of, const outside_member&
   const defined_member found = find_defined_member(of, member, compared, name.member, plain);
   discard_token_cache(plain);
   if (!found.declared && !found.is_unknown)
-    error_at(msg_not_compatible_with_previous_decl, at, declaration_named(checked, name.member));
+    error_at(msg_not_compatible_with_previous_decl, at, declaration_named(compared, name.member));
   return found.declared || found.is_unknown;
 }
 
@@ -646,7 +646,7 @@ bool fits_class(template_symbol_supplement& of, const outside_member& member, co
   if (!(checked ? fits_declaration(checked, name, member, begin) : path_fits(of, member, begin))) return false;
   if (!checked || name.is_class || name.is_enum) return true;
   token_cache plain = without_qualifier(tokens, name, checks_function_bodies());
-  const bool fits = defines_declared_member(of, member, name, checked, plain);
+  const bool fits = defines_declared_member(of, member, name, plain);
   if (fits && checks_function_bodies()) check_outside_function(of, member, checked, name.member, plain);
   else discard_token_cache(plain);
   return fits;

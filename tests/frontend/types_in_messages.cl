@@ -49,3 +49,6 @@ void dependent(Q q) {
   d(q, q);                                       // CHECK: "A<T, <expression>> d<T>(Q, T)"
   // CHECK-NOT: d<T,U>
 }
+
+template <class T> struct Box { void put(T, int); };
+template <class T> void Box<T>::put(T *, int) {}  // CHECK: declaration is incompatible with "void Box<T>::put(T, int)"
