@@ -279,7 +279,7 @@ class specifier_scanner {
     const il_type* in = name.is_class_qualified ? name.qualifier_class
                         : options_ & dso_member ? scopes.stack[scopes.decl_scope_index].assoc_type : nullptr;
     if (!in || !in->symbol || name.header != in->symbol->header) return false;
-    if (parameters_follow(name.is_class_qualified ? name.qualifier_class : nullptr))
+    if (parameters_of_constructor_follow(name.is_class_qualified ? name.qualifier_class : nullptr))
       state_.special_kind = sfk_constructor;
     return state_.special_kind;
   }
@@ -340,7 +340,7 @@ class specifier_scanner {
   }
 
   // "S(int)" and "S()", not "S(*f)()". `of`: the parameters' types may be named as in this class.
-  static bool parameters_follow(il_type* of) {
+  static bool parameters_of_constructor_follow(il_type* of) {
     source_position saved = error_position;
     token_cache name{};
     cache_curr_token(name);

@@ -80,8 +80,8 @@ static bool begins_specifiers(declaration_place place) {
 namespace {
 
 enum declared_name : uint8_t {
-  dn_given,                            // of a variable
-  dn_possible,                         // of a parameter
+  dn_required,                         // of a variable
+  dn_optional,                         // of a parameter
   dn_none                              // in a type
 };
 
@@ -95,28 +95,27 @@ class prescan {
     join_name();
   }
 
-  // declaration: type-in-front declarator-behind-type (',' declarator)*
+  // declaration: type-in-front declarator-behind-type value? (',' declarator value?)*
   bool declaration(declaration_place place) {
     if (!type_in_front()) return true;
-    const declared_name name = place == dp_statement || place == dp_condition ? dn_given : dn_none;
+    const declared_name name = place == dp_statement || place == dp_condition ? dn_required : dn_none;
     if (place == dp_cast && next_token() == tok_star) place = dp_operand;    // (T(*)())x: only "(T())" is a value, too
     bool fits = declarator_behind_type(name);
-    while (fits && place == dp_statement && token() == tok_comma) {
+    while (fits && place == dp_statement && another_follows()) {
       next();
       fits = declarator(name);
     }
     return fits && can_end(place);
   }
 
-  // parameters: (type-in-front declarator-behind-type ('=' value)? (',' parameters)?)? '...'?
+  // parameters: (type-in-front declarator-behind-type value? (',' parameters)?)? '...'?
   // The first that no value looks like decides, and the others aren't read.
   bool parameters() {
     for (;; next()) {
       if (!begins_parameters()) return false;
       if (!type_in_front()) return true;
-      if (!declarator_behind_type(dn_possible)) return false;
-      if (token() == tok_assign) skip_to(tok_comma);
-      if (token() != tok_comma) return token() == tok_rparen || token() == tok_ellipsis;
+      if (!declarator_behind_type(dn_optional)) return false;
+      if (!another_follows()) return token() == tok_rparen || token() == tok_ellipsis;
     }
   }
 
@@ -130,7 +129,7 @@ class prescan {
   static token_kind token() { return lex.curr_token; }
 
   // type-in-front: type
-  // In front of "(", as in a value. False: no value begins so.
+  // A value can begin with it, too: "(" follows. False: it is another, and a declaration begins.
   bool type_in_front() {
     bool is_type = true;
     switch (token()) {
@@ -162,7 +161,7 @@ class prescan {
     constexpr uint32_t kFirstMicrosoftWithout = 1300;
     const bool is_old = in_cfront_mode() || (opt.microsoft_bugs && opt.microsoft_version < kFirstMicrosoftWithout);
     if (!std::exchange(is_first_, false) || !is_old) return false;
-    if (name != dn_given)
+    if (name != dn_required)
       return token() == tok_rparen || token() == tok_auto || token() == tok_identifier || begins_type(token());
     token_kind second;
     return in_cfront_mode() && token() == tok_identifier && next_two_tokens(tok_rparen, second) == tok_rparen &&
@@ -179,13 +178,13 @@ class prescan {
       return declarator_in_parentheses(name);
     }
     if (name != dn_none && token() == tok_identifier && !lex.curr_token_locator.is_qualified) next();
-    else if (name == dn_given) return false;
+    else if (name == dn_required) return false;
     return suffixes(name);
   }
 
   // declarator-in-parentheses: (parameters | attribute* declarator) ')' suffix*
   bool declarator_in_parentheses(declared_name name) {
-    const bool has_parameters = name != dn_given && begins_parameters();
+    const bool has_parameters = name != dn_required && begins_parameters();
     return (has_parameters ? parameters_in_parentheses() : declarator(name) && closes()) && suffixes(name);
   }
 
@@ -217,7 +216,7 @@ class prescan {
     for (;;) {
       if (token() == tok_lbracket) {
         skip_group();
-      } else if (token() == tok_lparen && name == dn_given && !parameters_follow()) {
+      } else if (token() == tok_lparen && name == dn_required && !parameters_follow()) {
         skip_group();
         return token() == tok_comma || token() == tok_semicolon || token() == tok_end_of_source;
       } else if (token() == tok_lparen) {
@@ -258,9 +257,16 @@ class prescan {
     cache_tokens_with_template_ids(read_, stop);
   }
 
+  // value: '=' token*
+  // Behind a declarator, if there is one. Then a "," leads to the next.
+  bool another_follows() {
+    if (token() == tok_assign) skip_to(tok_comma);
+    return token() == tok_comma;
+  }
+
   bool can_end(declaration_place place) {
     switch (place) {
-      case dp_statement: return token() == tok_assign || infix_precedence(token()) == prec_none;   // no value goes on
+      case dp_statement: return infix_precedence(token()) == prec_none;          // no value goes on
       case dp_condition: return token() == tok_assign;
       case dp_cast:                    // (T())x, but not (T())[x] and (T())()
         return closes() && begins_operand(token()) &&

@@ -1440,6 +1440,10 @@ TEST(CPlusPlus, ValuesAndDeclarationsBeginAlike) {
              void f(int i, int *p) { (S(T())(T())(T(i)), i); __typeof__(T)(i) + 1; (S(T()))++; T (*g)(T) = (T (*)(T))++p;
                                      S v(int((*q)(__attribute__((unused)) T(a)))), w(T(i)...); v(0); w(g(1)); })",
           "", {"--opencl=0", "--c++", "--no_warnings"}},
+         // What follows a value tells, too.
+         {R"(struct S { S(int = 0); S &operator=(int); }; void f(int x, int y, int *p) { S(x) = 1, y = 2, *p += 1; }
+             int g() { S(x) = 1, y = 2, *p = &x; int(a) = 1, b(a); return b; })",
+          "", {"--opencl=0", "--c++", "--no_warnings"}},
          // What older compilers took for a value.
          {"struct S { int v; S(int = 0); }; void f(int y) { S(y); S a(S()), b(S(y)); a.v = b.v; }", "",
           {"--opencl=0", "--cfront_3.0", "--no_warnings"}},
