@@ -282,16 +282,24 @@ class prescan {
   bool is_first_ = true;               // of the declarators behind a type
 };
 
+// Up to the ";". False: no pack is expanded there, and the tokens stay.
+bool cache_pattern(token_cache& read) {
+  stop_token_set end{};
+  end.counts[tok_semicolon] = 1;
+  cache_token_stream(read, end);
+  for (const cached_token* t = read.first; t; t = t->next)
+    if (t->kind == tok_ellipsis) return true;
+  rescan_cached_tokens(read);
+  return false;
+}
+
 // What a pack's pattern names means something else in each element, so a copy of these tokens is read.
 template <class Question>
 bool read_ahead(Question fits) {
   const source_position saved = error_position;
   token_cache read{};
   bool result;
-  if (expands_packs()) {
-    stop_token_set end{};
-    end.counts[tok_semicolon] = 1;
-    cache_token_stream(read, end);
+  if (expands_packs() && cache_pattern(read)) {
     token_cache copy = copy_of_token_cache(read), names{};
     terminate_token_cache(copy);
     {

@@ -1459,8 +1459,10 @@ TEST(CPlusPlus, ValuesAndDeclarationsBeginAlike) {
           "", {"--opencl=0", "--c++", "--c++11", "--no_warnings"}},
          {R"(#define A(x) T(T(T(T(x))))
              #define B(x) A(A(A(A(x))))
-             template <class...> struct P { }; typedef int T;
-             template <class U> void f(U) { B(B(B(B(1)))); } void g() { f(1); })",
+             #define C(x) T(N<sizeof(T(x))>::n)
+             #define D(x) C(C(C(C(x))))
+             template <class...> struct P { }; typedef int T; template <int i> struct N { enum { n = i }; };
+             template <class U> void f(U) { B(B(B(B(1)))); D(D(D(D(1)))); } void g() { f(1); })",
           "", {"--opencl=0", "--c++", "--c++11", "--no_warnings"}},
          {"void f() { void (*p)(int) noexcept = 0; }", "1:65", {"--opencl=0", "--c++11", "--no_warnings"}},
          // The variable of a condition has a "=".
