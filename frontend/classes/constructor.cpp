@@ -130,7 +130,6 @@ class constructor_initializer {
   }
 
   void finish() {
-    bool is_reported = false;
     il_variable* copied =
         constructor_->is_compiler_generated ? scopes.curr_function_il_scope->parameters.first : nullptr;
     for (part& p : parts_) {
@@ -140,14 +139,14 @@ class constructor_initializer {
                  has_no_value = is_left_out && (!constructed_class(p.type) || lacks_constructor(p.type));
       if (copied) copy(p, copied);
       else if (is_left_out && constructed_class(p.type)) construct(p);
-      if (has_no_value && p.kind == ci_field) check_missing(*p.field, is_reported);
+      if (has_no_value && p.kind == ci_field) check_missing(*p.field);
       else if (has_no_value && has_lasting_member(skip_typerefs(p.type)))
         error_at(msg_uninitialized_base_class_with_const_member, error_position, p.base->type);
       if (p.init) add_to_list(p);
       // An exception ends what is made so far.
       if (opt.exceptions && destructor_of(p.type)) check_end(p);
     }
-    if (is_reported) end_diagnostic();
+    report_missing();
   }
 
  private:
@@ -382,23 +381,30 @@ class constructor_initializer {
   }
 
   // Nobody can give it a value later.
-  void check_missing(const il_field& field, bool& is_reported) {
-    const bool is_reference = is_reference_type(field.type);
+  void check_missing(const il_field& field) {
     const il_type* object = skip_typerefs(innermost_array_element_type(field.type));
-    if (is_class_kind(object->kind) && has_lasting_member(object) && !is_reported)
-      return error_at(msg_uninitialized_field_with_const_member, error_position, field.symbol);
-    if (!is_reference && !(own_qualifiers(field.type) & tq_const)) return;
-    if (!is_reported && constructor_->is_compiler_generated)
+    if (is_class_kind(object->kind) && has_lasting_member(object))
+      error_at(msg_uninitialized_field_with_const_member, error_position, field.symbol);
+    else if (is_reference_type(field.type) || own_qualifiers(field.type) & tq_const)
+      missing_.push_back(&field);
+  }
+  // One message for all of them, so it waits until other errors are told.
+  void report_missing() const {
+    if (missing_.empty()) return;
+    if (constructor_->is_compiler_generated)
       diag_first_line(sev_error, msg_cannot_initialize_fields, error_position, class_type_);
-    else if (!is_reported)
+    else
       diag_first_line(sev_error, msg_missing_initializer_on_fields, error_position, constructor_->symbol);
-    diag_supplement(is_reference ? msg_reference_entity_item : msg_const_entity_item, field.symbol);
-    is_reported = true;
+    for (const il_field* field : missing_)
+      diag_supplement(is_reference_type(field->type) ? msg_reference_entity_item : msg_const_entity_item,
+                      field->symbol);
+    end_diagnostic();
   }
 
   il_routine* constructor_;
   il_type* class_type_;
   std::vector<part> parts_;
+  std::vector<const il_field*> missing_;  // they never get their values
   bool order_is_reported_ = false;
 };
 

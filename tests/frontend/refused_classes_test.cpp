@@ -478,8 +478,9 @@ TEST(RefusedClasses, ObjectsWithoutValue) {
           struct B { A a; B() { } };
           union U { int a; char b; U() : a(1), b(2) { } };
           struct D { int a, b; D() : b(1), a(2) { } };
-          struct E : public S { struct { } e; }; const E i;)",
-       "1:371w 2:519 3:815 4:520 5:812 6:830 7:1722r 8:814",
+          struct E : public S { struct { } e; }; const E i;
+          struct N { N(int); }; struct M { const int x; A a; N n; int &y; M() { } };)",
+       "1:371w 2:519 3:815 4:520 5:812 6:830 7:1722r 8:814 9:812 9:294 9:369",
        {"--remarks"}},
       // A constructor of the compiler's own sets no int.
       {R"(struct A { int x; A(); }; struct B { A a; virtual void f(); }; struct C { A a; int x; }; struct D : C { };
