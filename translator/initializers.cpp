@@ -8,8 +8,10 @@ using namespace fe;
 
 static bool hasDynamicParts(const il_constant* constant) {
   if (constant->kind == ck_init_repeat) return hasDynamicParts(constant->repeated_constant);
-  if (constant->kind == ck_dynamic_init)
-    return constant->dynamic_init->kind != dik_constant || hasDynamicParts(constant->dynamic_init->constant);
+  if (constant->kind == ck_dynamic_init) {
+    const il_dynamic_init& init = *constant->dynamic_init;
+    return init.kind == dik_constant ? hasDynamicParts(init.constant) : init.kind != dik_none;
+  }
   if (constant->kind != ck_aggregate) return false;
   for (const il_constant* c = constant->first_element; c; c = c->next)
     if (hasDynamicParts(c)) return true;

@@ -51,3 +51,14 @@ extern "C" void ranges(int *out) {
   Own own[4] = {[0 ... 3] = Own(++values), [2] = Own(9)};
   for (int i = 0; i < 4; ++i) *out++ = own[i].v;
 }
+
+// A loop makes the objects that braces leave out. None is copied before.
+// RUN: %ir -w --opencl=0 --c++ --march=%host %s | FileCheck %s --check-prefix REST
+// REST-LABEL: define {{.*}}@rest
+// REST-NOT: memcpy{{.*}} 4, i1
+// REST: ret i32
+struct Part { int v; Part(int i = 3) : v(i) {} };
+extern "C" int rest(int i) {
+  Part parts[100] = {Part(2)};
+  return parts[i].v;
+}
