@@ -115,18 +115,20 @@ class prescan {
       if (!begins_parameters()) return false;
       if (!type_in_front()) return true;
       if (!declarator_behind_type(dn_optional)) return false;
-      if (!another_follows()) return token() == tok_rparen || token() == tok_ellipsis;
+      if (!another_follows()) return ends_parameters();          // "T(x)..., 1" expands a value
     }
   }
 
   bool begins_parameters() {           // or is it a declarator? That may begin with attributes, too
     while (skip_attribute()) { }
-    return token() == tok_rparen || (token() == tok_ellipsis && next_token() == tok_rparen) || ms_parameter_follows() ||
-           begins_specifiers(dp_alone);
+    return ends_parameters() || ms_parameter_follows() || begins_specifiers(dp_alone);
   }
 
  private:
   static token_kind token() { return lex.curr_token; }
+  static bool ends_parameters() {
+    return token() == tok_rparen || (token() == tok_ellipsis && next_token() == tok_rparen);
+  }
 
   // type-in-front: type
   // A value can begin with it, too: "(" follows. False: it is another, and a declaration begins.
