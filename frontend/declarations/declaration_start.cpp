@@ -99,7 +99,9 @@ class prescan {
   bool declaration(declaration_place place) {
     if (!type_in_front()) return true;
     const declared_name name = place == dp_statement || place == dp_condition ? dn_required : dn_none;
-    if (place == dp_cast && next_token() == tok_star) place = dp_operand;    // (T(*)())x: only "(T())" is a value, too
+    const token_kind first = next_token();
+    if (place == dp_cast && (first == tok_star || first == tok_attribute))   // (T(*)())x: only "(T())" is a value, too
+      place = dp_operand;
     bool fits = declarator_behind_type(name);
     while (fits && place == dp_statement && another_follows()) {
       next();

@@ -307,7 +307,8 @@ class argument_scanner {
 
   // "int()", which could be a value, too. Its names are read again as they are, for ">" may end the argument.
   static bool function_type_follows() {
-    if (lex.curr_token != tok_identifier && lex.curr_token != tok_colon_colon && !begins_type(lex.curr_token)) return false;
+    if (lex.curr_token != tok_identifier && lex.curr_token != tok_colon_colon && !token_begins_decl_specifiers())
+      return false;
     token_cache tokens{};
     cache_template_argument(tokens);
     bool is_type = tokens.last && tokens.last->kind == tok_rparen;
