@@ -157,13 +157,14 @@ class Program(generators.Choices):
         return re.sub(r"\b[XY]\b", lambda _: self.pick(["int", "char", "S", *[f"t{n}" for n in range(8)]]), argument)
 
 
-def outcomes(command, file, lines, pattern):
+def outcomes(command, file, lines, pattern=SIZE_IN_ASSEMBLY):
     """What each line is: None for an error, a size, or nothing."""
     found = {}
     while True:
         file.write_text("\n".join("" if number in found else line for number, line in enumerate(lines, 1)) + "\n")
         run = limited.run([*command, str(file)])
-        wrong = {int(line): None for line in re.findall(r"(?:line |cpp:)(\d+)(?::\d+)?: (?:catastrophic )?error", run.stderr)}
+        errors = re.findall(r"(?:line |cpp:)(\d+)(?::\d+)?: (?:catastrophic |internal compiler )?error", run.stderr)
+        wrong = dict.fromkeys(map(int, errors))
         if not wrong and not run.returncode:
             return found | {int(line): int(size) for line, size in re.findall(pattern, run.stdout)}
         if wrong.keys() <= found.keys():
