@@ -247,6 +247,7 @@ SDValue ZORILTargetLowering::LowerCall(CallLoweringInfo& call, SmallVectorImpl<S
   const bool isMacro = callee->getGlobal()->isDeclaration() && macroNumber(name) >= 0;
   if (callee->getGlobal()->isDeclaration() && !isMacro)
     report_fatal_error(name + " is called but not defined.", /*gen_crash_diag=*/false);
+  if (isMacro) call.RetSExt = call.RetZExt = false;  // upper bits of a byte or short are left as they come
   // A kernel is a macro, whose registers nobody else sees.
   if (info.isKernel() && !isMacro && !subtarget.MacroCall) {
     if (!info.moduleInfo.recursiveFunctions.count(callee->getGlobal()))

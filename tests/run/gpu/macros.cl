@@ -5,10 +5,10 @@
 // CHECK: f64[]:-4,-0.25
 int __smod_i32(int, int);
 int __umod_i32(int, int);
-int __smod_i16(int, int);
-int __umod_i16(int, int);
-int __smod_i8(int, int);
-int __umod_i8(int, int);
+short __smod_i16(short, short);
+ushort __umod_i16(ushort, ushort);
+char __smod_i8(char, char);
+uchar __umod_i8(uchar, uchar);
 long __smod_i64(long, long);
 long __umod_i64(long, long);
 float __zoril_improved_div_f32(float, float);
@@ -20,9 +20,9 @@ kernel void k(global int* in, global double* d, global int* out, global float* f
   const int a = in[0], b = in[1];
   out[0] = __smod_i32(a, b);
   out[1] = __umod_i32(a, b);
-  out[2] = (short)__smod_i16(a, b);
+  out[2] = __smod_i16(a, b);
   out[3] = __umod_i16(a, b);
-  out[4] = (char)__smod_i8(a, b);
+  out[4] = __smod_i8(a, b);
   out[5] = __umod_i8(a, b);
   out[6] = __smod_i64(a * 10000000000, b * 3000000000) / 1000000000;
   out[7] = __umod_i64(-a * 10000000000, b * 3000000000) / 1000000000;
