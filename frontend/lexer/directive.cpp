@@ -605,6 +605,7 @@ void pp_directive(const source_position& at) {
     if (!directives.rest_was_reported) check_end_of_directive();
   }
   error_position = saved_position;
+  pp_output.shows_directive = false;
   scan.cursor = scan.line_end;
   scan.token_seen_on_line = false;
 }

@@ -195,7 +195,7 @@ TEST_F(Preprocess, CommentsOverSeveralLines) {
 // Whoever reads the output finds each line where it was.
 TEST_F(Preprocess, LinesKeepTheirNumbers) {
   for (const char* source : {"#pragma unroll /* a\n\n*/ 4\nfour\n", "#ident \"x\" /*\n*/\n\nfour", "/*\n\n*/ a\nfour",
-                             "#define f(a) a\nf(1\n) f(2)\nfour", "a \\\n b \\\n c\nfour"}) {
+                             "#pragma a\n/*\n\n*/four", "#define f(a) a\nf(1\n) f(2)\nfour", "a \\\n b \\\n c\nfour"}) {
     std::istringstream text(run(source, {"-E"}).text);
     int number = 0;
     for (std::string line; line != "four" && std::getline(text, line);) ++number;
