@@ -216,6 +216,7 @@ class declaration_reader {
       }
       if (!specializes) headers_.push_back(std::move(params));
     }
+    take_pragmas();
     if (ms_attributes_follow()) ms_attributes_ = scan_ms_attributes();
     token_cache tokens = cache_declaration();
     pop_reopened_scopes(depth);
@@ -257,7 +258,16 @@ class declaration_reader {
     function_template_declaration(std::move(headers_[0]), tokens, {}, pragmas_);
   }
 
-  pending_pragma* const pragmas_;
+  // Those behind the header are the declaration's, too: its tokens begin with what it declares.
+  void take_pragmas() {
+    if (!lex.curr_token_pragmas) return;
+    select_curr_construct_pragmas(false);
+    pending_pragma** end = &pragmas_;
+    while (*end) end = &(*end)->next;
+    *end = extract_declaration_pragmas();
+  }
+
+  pending_pragma* pragmas_;
   std::vector<template_params> headers_;
   il_ms_attribute* ms_attributes_ = nullptr;     // template <class T> [hidden] struct A;
   uint32_t empty_headers_ = 0;
