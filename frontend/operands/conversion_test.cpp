@@ -635,7 +635,10 @@ bool find_conversion(const operand& op, il_type* type, conversion_occasion occas
     bool is_ambiguous = false;
     if (is_cplusplus()) found.function = function_of_type(op, type, occasion == co_cast, is_ambiguous);
     found.is_ambiguous = is_ambiguous;
-    return found.function;
+    if (!found.function || !is_ptr_to_member_type(type)) return found.function;
+    il_type* member = found.function->routine->type;     // &A::f as one of a class with A for a base
+    conversion_source address{make_ptr_to_member_type(member, skip_typerefs(member)->routine_supplement->this_class)};
+    return find_ptr_to_member_in_class(address, type, occasion == co_cast, found);
   }
   if (is_reference_type(type)) return find_reference_binding(op, type, occasion, found);
   if (is_class_type(type)) {

@@ -1349,8 +1349,9 @@ TEST(CPlusPlus, PointersToMembersOfVirtualBases) {
           int V::*e = static_cast<int V::*>(&D::d);
           int V::*f = (int V::*)&D::d; int B::*g = static_cast<int B::*>(&D::d);
           void h(int L::*); void i(int V::*p) { h(p); }
-          int D::*j = &D::v;)",
-          "2:807 3:807 4:919 5:919 6:807 7:807", {"--opencl=0", "--c++"}}});
+          int D::*j = &D::v;
+          struct O { void g(), g(int); }; struct P : virtual O { }; void (P::*k)(int) = &O::g;)",
+          "2:807 3:807 4:919 5:919 6:807 7:807 8:807", {"--opencl=0", "--c++"}}});
 }
 
 TEST(CPlusPlus, UnderlyingTypes) {
