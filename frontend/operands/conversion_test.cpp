@@ -597,8 +597,13 @@ static bool find_ptr_to_member_in_class(conversion_source& source, const il_type
   if (base->is_ambiguous) refusal = leads_to_derived ? msg_base_class_is_repeated : message_id{};
   else if (is_behind_virtual_base(base))                 // where that lies depends on the object
     refusal = leads_to_derived ? msg_virtual_base_member_pointer : msg_virtual_base_member_pointer_to_base;
+  il_type* in_class = ptr_to_member_in_class(source.type, skip_typerefs(to));
+  const bool is_same = f_types_are_compatible(skip_typerefs(in_class)->member_type, skip_typerefs(type)->member_type,
+                                              cf_ignore_qualifiers);
+  if (is_cast && !is_same && (refusal || base->is_ambiguous))
+    return true;                                         // (void (D::*)())&V::f, where f has parameters
   if (refusal) return found.base = base, found.refusal = refusal, false;
-  source.type = ptr_to_member_in_class(source.type, skip_typerefs(to));
+  source.type = in_class;
   return take_base(base, found);
 }
 

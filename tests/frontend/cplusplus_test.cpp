@@ -1350,7 +1350,8 @@ TEST(CPlusPlus, PointersToMembersOfVirtualBases) {
           int V::*f = (int V::*)&D::d; int B::*g = static_cast<int B::*>(&D::d);
           void h(int L::*); void i(int V::*p) { h(p); }
           int D::*j = &D::v;
-          struct O { void g(), g(int); }; struct P : virtual O { }; void (P::*k)(int) = &O::g;)",
+          struct O { void g(), g(int); }; struct P : virtual O { }; void (P::*k)(int) = &O::g;
+          void (D::*l)(int) = (void (D::*)(int))&V::f;)",
           "2:807 3:807 4:919 5:919 6:807 7:807 8:807", {"--opencl=0", "--c++"}}});
 }
 
