@@ -168,7 +168,7 @@ bool report_redeclaration(symbol* s, int32_t scope_number, symbol* added, bool q
 // In an instance, T is the argument everywhere: `template <class T> struct A { int T; };` So it is in a function's own
 // declaration: `template <class T> void f(int T);`
 void check_template_parameter(const symbol* s, int32_t depth) {
-  if (opt.microsoft_mode) return;
+  if (opt.microsoft_mode || s->kind == sk_label) return;
   for (const symbol* known = s->header->symbols; known; known = known->next_homonym)
     for (int32_t level = depth - 1; level > scopes.instantiation_context; --level) {
       const scope_stack_entry& scope = scopes.stack[level];
@@ -183,10 +183,10 @@ void check_template_parameter(const symbol* s, int32_t depth) {
 
 // What the head of a statement declares, its body can't: `if (int x = f()) { int x; }`. Another head can.
 void check_names_of_statement_head(const symbol* s, int32_t depth) {
-  if (scopes.stack[depth].head == sh_for) return;
+  if (scopes.stack[depth].head == sh_for || s->kind == sk_label) return;
   auto declares = [s](const scope_stack_entry& scope) {
     const symbol* known = s->header->symbols;
-    while (known && known->scope_number != scope.number) known = known->next_homonym;
+    while (known && (known->scope_number != scope.number || known->kind == sk_label)) known = known->next_homonym;
     return known;
   };
   const char* name = s->header->name;

@@ -120,6 +120,8 @@ TEST(RefusedClasses, NamesOfStatementHeads) {
       {"int f(int a) try { return a; } catch (char b) { return b; }\nint g(int a) try { return a; } catch (char a) { "
        "return a; }",
        "2:1206"},
+      {R"(template <class T> int f(int n) { T: if (--n) goto T; return n; }
+          int g(int n) try { a: if (--n) goto a; throw n; } catch (int b) { int a = b; return a + f<int>(3); })", ""},
   });
 }
 
