@@ -400,17 +400,15 @@ void body_lowering::lower_if(il_statement* s) {
 }
 
 void body_lowering::lower_loop(il_statement* s, statements& out) {
-  if (s->kind == stmk_for) {
-    lower_branch(s->for_loop->init_statement);
-    s->for_loop->increment = lower_full(s->for_loop->increment);
-  }
+  if (s->kind == stmk_for) lower_branch(s->for_loop->init_statement);
   const size_t first = live_.size();
   s->expr = lower_condition(s->expr);
+  if (s->kind == stmk_for) s->for_loop->increment = lower_full(s->for_loop->increment);
   if (live_.size() == first) {
     lower_branch(s->body);
     return out.append(s);
   }
-  // while (A a = f()) BODY          while (1) { if (!(a = f(), a)) { ~a; goto end; }  BODY  ~a; }  end: ;
+  // for (; A a = f(); STEP) BODY          for (;;) { if (!(a = f(), a)) { ~a; goto end; }  BODY  STEP;  ~a; }  end: ;
   il_label* end = alloc_label();
   end->is_defined = true;
   il_statement* label = alloc_statement(stmk_label);
@@ -431,6 +429,7 @@ void body_lowering::lower_loop(il_statement* s, statements& out) {
     for (size_t i = first; i < live_.size(); ++i) live_[i].labels = &labels;
   lower_branch(rest);
   body.append(rest);
+  if (s->kind == stmk_for) add_work(std::exchange(s->for_loop->increment, nullptr), body);
   end_objects(first, body);
   take_off(first, live_.size() - first);
   s->expr = make_integer_operand(1, ik_int);

@@ -8,7 +8,7 @@
 /*
 CPP objects k 1 i32[1]:0 i32[3]:0
 CPP templates k 1 i32[]:0,0 i32[]:1,2,3,4 f32[]:1,2,3,4
-CPP lifetimes k 1 i32[2]:0
+CPP lifetimes k 1 i32[3]:0
 CPP expressions k 1 i32[18]:0 i32:1
 LIKE operators i32[31]:0
 LIKE initializers i32[39]:0 i32:6
