@@ -317,7 +317,8 @@ static void destroyObjects(State* state, Entry* function, u16 last, Exception* e
     }
     if (region->flags & IS_ARRAY) {
       const Array* array = &function->function.arrays[region->handle];
-      size_t count = region->flags & COUNTED ? *(size_t*)objects[region[1].handle] : array->count;
+      const Region* counted = region + (region->flags & IF_FLAG ? 2 : 1);
+      size_t count = region->flags & COUNTED ? *(size_t*)objects[counted->handle] : array->count;
       while (count--) region->destroy((u8*)objects[array->handle] + count * array->size, 2);
     } else {
       region->destroy(objects ? objects[region->handle] : 0, region->flags & IS_BASE ? 0 : 2);

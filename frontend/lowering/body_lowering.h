@@ -61,7 +61,7 @@ class body_lowering {
     int parts;                         // destruct_all, or destruct_base for a base
     il_expr_node* ending = nullptr;    // in place of a destructor: how a `try` or a handler is left
     bool on_exception_only = false;    // a part of an object that is being made
-    il_variable* count = nullptr;      // of an array that is being made: how many elements are there
+    il_variable* count = nullptr;      // of an array, for exceptions: how many elements are there
     int region = no_region;
     bool is_result = false;            // returned_
     il_expr_node* tables = nullptr;    // of a base with virtual bases: what it finds where its table pointer will be
@@ -112,10 +112,11 @@ class body_lowering {
   il_expr_node* construct(il_dynamic_init* init, il_expr_node* object);
   il_expr_node* clear(il_expr_node* object);
   il_expr_node* clear_members(il_expr_node* object);
-  // A loop as an expression. `body` gets the element and its number, each a tree of its own.
+  // A loop as an expression. `body` gets the element and its number, each a tree of its own. `left`: the last one comes
+  // first, and this tells how many are left.
   using element_body = std::function<il_expr_node*(il_expr_node* element, il_expr_node* index)>;
-  il_expr_node* for_each_element(il_variable* first, il_expr_node* count, bool backwards, const element_body& body);
-  il_expr_node* for_each_element(il_expr_node* array, bool backwards, const element_body& body);
+  il_expr_node* for_each_element(il_variable* first, il_expr_node* count, il_variable* left, const element_body& body);
+  il_expr_node* for_each_element(il_expr_node* array, il_variable* left, const element_body& body);
   il_expr_node* construct_elements(il_expr_node* object, il_routine* destructor, const element_body& construct_one,
                                    const std::function<il_expr_node*(const element_body&)>& loop);
   void lower_elements(il_constant* vector);
@@ -123,7 +124,7 @@ class body_lowering {
   void take_out_element(il_constant* element, il_expr_node* object, bool all, std::vector<il_expr_node*>& later);
   void take_out_range(il_constant* range, il_expr_node* first, bool all, std::vector<il_expr_node*>& later);
   void lower_element(il_constant* element);
-  il_expr_node* destroy(il_routine* destructor, il_expr_node* object, int parts);
+  il_expr_node* destroy(il_routine* destructor, il_expr_node* object, int parts, il_variable* left = nullptr);
   il_expr_node* destroy(const live_object& object);
   il_expr_node* end_object(size_t i, bool for_good);       // of live_; null: nothing is to be done
   void note_live(il_dynamic_init* init, il_expr_node* object, il_expr_node*& construction);
@@ -133,10 +134,9 @@ class body_lowering {
 
   il_expr_node* lower_temporary(il_expr_node* node);
   il_expr_node* lower_new(il_expr_node* node);
-  il_expr_node* lower_new_array(il_expr_node* memory, const il_new_delete_supplement& allocation, il_type* element,
-                                il_expr_node* count, uint64_t prefix, const std::vector<il_expr_node*>& noted);
-  il_expr_node* guard_memory(const il_dynamic_init* cleanup, il_expr_node* memory,
-                             const std::vector<il_expr_node*>& noted);
+  il_expr_node* lower_new_array(il_expr_node* memory, il_dynamic_init* init, il_type* element, il_expr_node* count,
+                                uint64_t prefix, il_routine* frees, const std::vector<il_expr_node*>& noted);
+  il_expr_node* guard_memory(il_routine* frees, il_expr_node* memory, const std::vector<il_expr_node*>& noted);
   il_expr_node* lower_delete(il_expr_node* node);
   il_expr_node* free_own_memory();     // of a destructor's object, when it is asked to; null: it never is
 

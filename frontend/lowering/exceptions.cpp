@@ -221,7 +221,13 @@ il_expr_node* body_lowering::enter_region(live_object& object) {
   } else {
     row.handle = num_objects_++;
     work = note_object(row.handle, make_address_of_operation(again(object.object)));
-    if (const il_type* type = skip_typerefs(object.object->type); type->kind == tk_array || object.count) {
+    const il_type* type = skip_typerefs(object.object->type);
+    if (type->kind == tk_array && !object.count && !object.on_exception_only) {            // they may end one by one
+      object.count = make_temporary(integer_type(target.size_t_int_kind));
+      il_expr_node* all = make_integer_operand(int64_t(innermost_element_count(type)), target.size_t_int_kind);
+      work = sequence(work, assignment(variable_object(object.count), all));
+    }
+    if (type->kind == tk_array || object.count) {
       const il_type* element = skip_typerefs(innermost_array_element_type(object.object->type));
       arrays_.push_back({row.handle, element->size, innermost_element_count(type)});
       row.handle = int(arrays_.size()) - 1;
@@ -235,7 +241,8 @@ il_expr_node* body_lowering::enter_region(live_object& object) {
   object.region = add_region(row);
   // Behind it, a row that only leads to the variable which tells whether it is there, or how much of it. Objects made
   // later lead here even when this one was skipped, so the variable's place is noted at the function's start.
-  if (il_variable* state = object.flag ? object.flag : object.count) {
+  for (il_variable* state : {object.flag, object.count}) {
+    if (!state) continue;
     add_region({nullptr, num_objects_, no_region, 0});
     states_.push_back({num_objects_++, state});
   }
@@ -268,7 +275,7 @@ il_expr_node* body_lowering::leave_region(size_t i, bool for_good) {
   if (!for_good) return set_region(below);
   for (size_t j = i + 1; j < live_.size(); ++j) {          // those that live longer don't lead to it any more
     if (live_[j].region == no_region) continue;
-    const int before = live_[j].region, more = (live_[j].flag || live_[j].count) + !!live_[j].tables;
+    const int before = live_[j].region, more = !!live_[j].flag + !!live_[j].count + !!live_[j].tables;
     region_row row = regions_[size_t(before)];
     row.next = below;
     below = live_[j].region = add_region(row);

@@ -151,7 +151,9 @@ void body_lowering::begin_object(statements& out) {
       live_.push_back({nullptr, nullptr, nullptr, nullptr, 0, frees});
     const size_t first = live_.size();
     note_members_to_destroy();
-    const size_t guarded = live_.size() - (live_.size() > first && does_nothing(function_->statement->body));
+    const bool ends_at_once =
+        live_.size() > first && !is_array_type(live_.back().object->type) && does_nothing(function_->statement->body);
+    const size_t guarded = live_.size() - ends_at_once;
     for (size_t i = first; i < guarded; ++i) add_work(enter_region(live_[i]), out);
   }
   function_->constructor_inits = {};

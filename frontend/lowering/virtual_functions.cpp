@@ -641,7 +641,7 @@ void body_lowering::set_virtual_base_pointers(statements& out) {
       return moved_by(make_variable_operand(this_), bytes, type);
     };
     add_work(assignment(variable_object(first), first_element(variable_object(table))), list);
-    add_work(for_each_element(first, make_integer_operand(int64_t(rows.size()), target.size_t_int_kind), false,
+    add_work(for_each_element(first, make_integer_operand(int64_t(rows.size()), target.size_t_int_kind), nullptr,
                               [&](il_expr_node* at, il_expr_node*) {
                                 il_expr_node* place = moved(at, 0, make_pointer_type(any));
                                 return assignment(make_indirection_operation(place), moved(at, 1, any));
