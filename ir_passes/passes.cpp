@@ -13,8 +13,8 @@ using namespace llvm;
   PASS(CFGSimplifyPass) PASS(CFGuard) PASS(ConstantHoistingLegacyPass) PASS(ConstantMergeLegacyPass) \
   PASS(CorrelatedValuePropagation) PASS(DAE) PASS(DSELegacyPass) PASS(DummyCGSCCPass) \
   PASS(EarlyCSEMemSSALegacyPass) PASS(EHContGuardCatchret) PASS(ExpandReductions) PASS(ExpandVectorPredication) \
-  PASS(GlobalDCELegacyPass) PASS(GVNLegacyPass) PASS(IndVarSimplifyLegacyPass) PASS(InstructionCombiningPass) \
-  PASS(IPSCCPLegacyPass) PASS(IVUsersWrapperPass) PASS(JumpThreading) PASS(LazyValueInfoWrapperPass) \
+  PASS(GlobalDCELegacyPass) PASS(GVNLegacyPass) PASS(IndVarSimplifyLegacyPass) PASS(InferAddressSpaces) \
+  PASS(InstructionCombiningPass) PASS(IPSCCPLegacyPass) PASS(IVUsersWrapperPass) PASS(JumpThreading) PASS(LazyValueInfoWrapperPass) \
   PASS(LCSSAVerificationPass) PASS(LCSSAWrapperPass) PASS(LegacyDivergenceAnalysis) PASS(LegacyLICMPass) \
   PASS(LoopDeletionLegacyPass) PASS(LoopRotateLegacyPass) PASS(LoopSimplify) PASS(LoopStrengthReduce) \
   PASS(LoopUnroll) PASS(LoopUnswitch) PASS(LowerConstantIntrinsics) PASS(LowerExpectIntrinsic) \

@@ -57,6 +57,7 @@ ADD(unswitchLoops, createLoopUnswitchPass(/*OptimizeForSize=*/true))  // no copi
 ADD(splitLocalArrays, createScalarReplArrayElemPass(r.options->targetFamilyId < 3 ? 4 : 8,
                                                     r.options->arrayElemReplThreshold))
 ADD(combineMemory, createMemCombinePass(r.options->memCombineMaxVecGen))
+ADD(findMemories, createInferAddressSpacesPass(/*AddressSpace=*/0))    // of region pointers, which convert to others
 #undef ADD
 
 // Both copy small blocks.
@@ -170,6 +171,7 @@ const Step kPipeline[] = {
     {inlineAllCalls,                               0, 0, Gpu, inlines},
     {add<createZORDbgmovePass>,                    0, 0, Gpu, inlines},
     {splitObjects,                                 0, 0, Gpu, inlinesAndMem2reg},
+    {findMemories,                                 0, 0, Gpu, inlines},
     {add<createZORPeepholeOptPass>,                0, 0, Gpu, inlines},
 
     // The program as a whole
@@ -245,6 +247,7 @@ const Step kPipeline[] = {
     {add<createSCCPPass>,                          1, 5, Gpu, inlinesAll},
     {simplifyControlFlow,                          1, 5, Gpu, inlinesAll},
     {splitObjects,                                 1, 5, Gpu, inlinesAll},
+    {findMemories,                                 1, 5, Gpu, inlinesAll},
     {combineInstructions,                          1, 5, Gpu, inlinesAll},
     {add<createGlobalDCEPass>,                     1, 5, Gpu, inlinesAll},
 

@@ -1,4 +1,5 @@
-// Groups share region memory and wait for each other. On hosts a region is one group.
+// Groups share region memory and wait for each other. On hosts a region is one group. Functions without pointers to such
+// memory take it as private memory.
 // RUN: for t in gpus chips; do %run -t $t -g 64 -l 32 -o '-w -Dcl_zor_region_address_space=1' %s i32[70]:0 | FileCheck %s || exit 1; done
 // RUN: %run -g 64 -l 64 -o '-w -Dcl_zor_region_address_space=1' %s i32[70]:0 | FileCheck %s
 // CHECK: i32[]:189,186,183,{{.*}},6,3,0,64,1,0,9,5,6
@@ -24,7 +25,6 @@ kernel void k(global int* o) {
     o[65] = get_num_regions(0);
     o[66] = get_region_id(0);
     o[67] = (get_region_size(0) + get_region_local_id(0)) / 7;
-    o[68] = copy[0];
-    o[69] = copy[1];
+    vstore2(vload2(0, copy), 34, o);
   }
 }

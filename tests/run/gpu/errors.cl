@@ -35,8 +35,8 @@ kernel void k(global int* y) { y[0] = table[y[0]]; }
 #endif
 #ifdef CAST
 kernel void k(global int* y) {
-  int* q = (int*)y;
-  q[1] = 5;
+  int own, *q = y[0] ? (int*)y : &own;
+  *q = 5;
 }
 #endif
 #ifdef LOCAL
