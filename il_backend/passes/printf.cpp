@@ -128,6 +128,11 @@ struct Values {
   bool isString(StringRef conversions, unsigned i) const {
     return areStrings[i] && i < conversions.size() && conversions[i] == 's';
   }
+  Values as(StringRef conversions) const {
+    Values own = *this;
+    for (unsigned i = 0; i < sizes.size(); ++i) own.areStrings[i] = isString(conversions, i);
+    return own;
+  }
   uint32_t bytes() const {
     uint32_t total = 0;
     for (unsigned i = 0; i < sizes.size(); ++i) total += areStrings[i] ? 0 : sizes[i] / 8;
@@ -167,7 +172,9 @@ class ZORILPrintfConvert final : public FunctionPass {
  private:
   struct Table {
     std::vector<ZORILPrintfFormat> formats;   // that may be chosen; the first is "unknown"
-    GlobalVariable* rows = nullptr;           // for each step, the number of the format there and what printf returns
+    unsigned width = 0;
+    // For each step, the number of the format there, what printf returns, and whether each string is printed as one.
+    GlobalVariable* rows = nullptr;
   };
   void convert(CallInst* call, ZORILMachineFunctionInfo& info);
   const Table& tableFor(const Values& values, Module& module, ZORILModuleInfo& info);
@@ -184,20 +191,22 @@ const ZORILPrintfConvert::Table& ZORILPrintfConvert::tableFor(const Values& valu
   if (!isNew) return table;
   const std::string unknown("unknown", 8);
   table.formats = {{unknown, {}, info.nextPrintfId++}};
+  table.width = 2 + count(values.areStrings, true);
   if (!memory_) memory_.emplace(module, info);
   const uint64_t steps = memory_->texts.empty() ? 0 : memory_->texts.rbegin()->first / memory_->step + 1;
   if (steps > kMostSteps) return table;
-  std::vector<uint32_t> rows;
-  for (uint64_t i = 0; i <= steps; ++i)   // the last one is for whatever lies elsewhere
-    rows.insert(rows.end(), {table.formats[0].id, uint32_t(unknown.size())});
+  std::vector<uint32_t> rows(table.width * (steps + 1));   // the last one is for whatever lies elsewhere
+  for (size_t i = 0; i < rows.size(); i += table.width) rows[i] = table.formats[0].id, rows[i + 1] = unknown.size();
   for (const auto& [place, text] : memory_->texts) {
     const std::string conversions = collectConversionCharacters(text);
-    bool isSuited = conversions.size() <= values.sizes.size();
-    for (unsigned i = 0; i < values.sizes.size(); ++i) isSuited &= values.areStrings[i] == values.isString(conversions, i);
-    if (!isSuited) continue;
-    uint32_t* const row = &rows[2 * (place / memory_->step)];
-    row[0] = info.nextPrintfId++, row[1] = text.size() + values.bytes();
-    table.formats.push_back({text, values.sizes, row[0]});
+    if (conversions.size() > values.sizes.size()) continue;
+    const Values own = values.as(conversions);
+    uint32_t* row = &rows[table.width * (place / memory_->step)];
+    table.formats.push_back({text, values.sizes, info.nextPrintfId});
+    *row++ = info.nextPrintfId++;
+    *row++ = text.size() + own.bytes();
+    for (unsigned i = 0; i < values.sizes.size(); ++i)
+      if (values.areStrings[i]) *row++ = own.areStrings[i];
   }
   if (table.formats.size() == 1) return table;
   Constant* const data = ConstantDataArray::get(module.getContext(), rows);
@@ -212,10 +221,11 @@ Value* ZORILPrintfConvert::rowOf(Value* format, const Table& table, IRBuilder<>&
   const auto number = [&](uint64_t value) { return ConstantInt::get(type, value); };
   Value* const place = builder.CreateSub(builder.CreatePtrToInt(format, type), builder.CreatePtrToInt(memory_->first, type));
   Value* const step = builder.CreateLShr(place, Log2_64(memory_->step));
-  Constant* const last = number(table.rows->getValueType()->getArrayNumElements() / 2 - 1);
+  Constant* const last = number(table.rows->getValueType()->getArrayNumElements() / table.width - 1);
   Value* const isStep = builder.CreateICmpEQ(builder.CreateAnd(place, memory_->step - 1), number(0));
   Value* const row = builder.CreateSelect(builder.CreateAnd(isStep, builder.CreateICmpULT(step, last)), step, last);
-  return builder.CreateGEP(table.rows->getValueType(), table.rows, {number(0), builder.CreateShl(row, 1)});
+  Value* const begin = builder.CreateMul(row, number(table.width));
+  return builder.CreateGEP(table.rows->getValueType(), table.rows, {number(0), begin});
 }
 
 void ZORILPrintfConvert::convert(CallInst* call, ZORILMachineFunctionInfo& info) {
@@ -251,9 +261,12 @@ void ZORILPrintfConvert::convert(CallInst* call, ZORILMachineFunctionInfo& info)
     for (unsigned i = 0; i < values.sizes.size(); ++i) isKnown &= values.isString(own, i) == values.isString(conversions, i);
   }
 
-  Value *id = nullptr, *result = nullptr;
+  Value *id = nullptr, *result = nullptr, *row = nullptr;
+  const auto inRow = [&](unsigned i) {
+    return builder.CreateLoad(builder.getInt32Ty(), builder.CreateConstGEP1_32(builder.getInt32Ty(), row, i));
+  };
   if (isKnown) {
-    for (unsigned i = 0; i < values.sizes.size(); ++i) values.areStrings[i] = values.isString(conversions, i);
+    values = values.as(conversions);
     for (unsigned i = 0; i < texts.size(); ++i) {
       Value* const ownId = builder.getInt32(info.addPrintfFormat(texts[i], values.sizes));
       Value* const ownResult = builder.getInt32(texts[i].size() + values.bytes());
@@ -268,19 +281,34 @@ void ZORILPrintfConvert::convert(CallInst* call, ZORILMachineFunctionInfo& info)
     Value* const unknown = builder.getInt32(table.formats[0].id);
     id = unknown, result = builder.getInt32(table.formats[0].text.size());
     if (table.rows) {
-      Value* const row = rowOf(format, table, builder);
-      id = builder.CreateLoad(builder.getInt32Ty(), row);
-      result = builder.CreateLoad(builder.getInt32Ty(), builder.CreateConstGEP1_32(builder.getInt32Ty(), row, 1));
+      row = rowOf(format, table, builder);
+      id = inRow(0), result = inRow(1);
     }
     callLibrary("___dumpStringID", builder.getVoidTy(), id);
     if (table.rows)
       builder.SetInsertPoint(SplitBlockAndInsertIfThen(builder.CreateICmpNE(id, unknown), call, /*Unreachable=*/false));
     else values = {};   // nobody could tell where strings end
   }
-  for (unsigned i = 0; i < values.sizes.size(); ++i) {
+  for (unsigned i = 0, strings = 0; i < values.sizes.size(); ++i) {
     Value* const value = call->getArgOperand(i + 1);
-    if (values.areStrings[i]) callLibrary("___dumpBytes_v1bs", builder.getInt32Ty(), value);
-    else callLibrary("___dumpBytes_v1b" + Twine(values.sizes[i]), builder.getInt32Ty(), asInteger(builder, value, layout));
+    const auto writeString = [&] { callLibrary("___dumpBytes_v1bs", builder.getInt32Ty(), value); };
+    const auto writeNumber = [&] {
+      callLibrary("___dumpBytes_v1b" + Twine(values.sizes[i]), builder.getInt32Ty(), asInteger(builder, value, layout));
+    };
+    if (!values.areStrings[i]) {
+      writeNumber();
+    } else if (!row) {
+      writeString();
+    } else {                             // the format decides
+      Instruction *const next = &*builder.GetInsertPoint(), *isString, *isNumber;
+      Value* const printsIt = builder.CreateICmpNE(inRow(2 + strings++), builder.getInt32(0));
+      SplitBlockAndInsertIfThenElse(printsIt, next, &isString, &isNumber);
+      builder.SetInsertPoint(isString);
+      writeString();
+      builder.SetInsertPoint(isNumber);
+      writeNumber();
+      builder.SetInsertPoint(next);
+    }
   }
   call->replaceAllUsesWith(result);
   call->eraseFromParent();

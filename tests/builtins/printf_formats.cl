@@ -39,15 +39,17 @@ kernel void called(int i) {
   passOn("last %d\n", i + 2);
 }
 
-// One that comes out of memory is looked for among the strings there, however much else lies between them.
+// One that comes out of memory is looked for among the strings there, however much else lies between them. It needn't
+// print all that it gets.
 // RUN: for t in host gpus "gpus -w"; do %run -t $t -k table %s i32:1; done | FileCheck --check-prefix TABLE %s
-// TABLE-COUNT-3: {{^two 5 II 6,1 own 1,2 0$}}
+// TABLE-COUNT-3: {{^II two 5 II 6,1 own 1,2 0$}}
 #define FOUR(...) __VA_ARGS__, __VA_ARGS__, __VA_ARGS__, __VA_ARGS__
 constant char numbers[4096][16] = {FOUR(FOUR(FOUR(FOUR(FOUR(FOUR({"as long as this!"}))))))};
 typedef struct { constant char *format, *name; int value; } Line;
-constant Line lines[2] = {{"one %d %s ", "I", 4}, {"two %d %s ", "II", 5}};
+constant Line lines[2] = {{"one %d %s ", "I ", 4}, {"two %d %s", "II ", 5}};
 constant struct { int value; char format[7]; } vectors[80] = {{1, "%v2d\n"}, {6, "%v2d "}};
 kernel void table(int i) {
+  printf(lines[i].name, lines[i].name, i);
   printf(lines[i].format, lines[i].value, lines[i].name);
   printf(vectors[i].format, (int2)(vectors[i].value, i));
   Line own[2] = {{"other %v2d ", "", i}, {"own %v2d ", "", i}};
