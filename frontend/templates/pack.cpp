@@ -64,6 +64,7 @@ class pack_checker {
   void read(cached_token* first) {
     for (cached_token* t = first; t; before_previous_ = previous_, previous_ = t, t = t->next) {
       const token_kind qualifier = before_previous_ ? before_previous_->kind : tok_error;
+      const size_t depth = lists_.size();
       const bool opens_list =
           t->kind == tok_lt && (follows(tok_template) || opens_template_arguments(previous_, qualifier));
       if (t->kind == tok_sizeof && t->next && t->next->kind == tok_ellipsis) t = skip_sizeof(t);
@@ -79,6 +80,12 @@ class pack_checker {
       else if (closes_bracket(t->kind)) close_bracket();
       else if (t->kind == tok_comma) end_element();
       else if (t->kind == tok_semicolon) report();
+      const bool ends_list = lists_.size() < depth && (t->kind == tok_gt || t->kind == tok_shr || t->kind == tok_rbrace);
+      const bool goes_on = t->kind == tok_star || t->kind == tok_amp || t->kind == tok_and_and ||
+                           t->variant == ctv_identifier ||           // int C::*t, but not A<int>::n * t
+                           (t->kind == tok_colon_colon && previous_ && previous_->variant == ctv_identifier);
+      is_behind_type_ = begins_type(t->kind) || t->kind == tok_const || t->kind == tok_auto || ends_list ||
+                        (t->kind == tok_comma && lists_.back().declares) || (goes_on && is_behind_type_);
     }
     report();
   }
@@ -89,6 +96,7 @@ class pack_checker {
     bool is_value = false;             // or in one. What a closure there names can be expanded with the value around it
     bool is_header = false, is_declarator = false, is_in_parentheses = false;
     bool is_expanded = false;          // the element: int (*... f)(T)
+    bool declares = false;             // "int t" of "int t, u"
     std::vector<const cached_token*> waiting, of_earlier_elements;
   };
 
@@ -109,15 +117,12 @@ class pack_checker {
 
   // "int t" in a block, or for a closure, hides the pack t.
   bool hides_pack(const cached_token& t) const {
-    const auto is_type = [](const cached_token* part) {
-      return part && (begins_type(part->kind) || part->kind == tok_const || part->kind == tok_auto);
-    };
     if (!blocks_ || !previous_ || !t.next || t.next->kind == tok_colon_colon) return false;
-    return previous_->variant == ctv_identifier || is_type(previous_) ||
-           ((follows(tok_star) || follows(tok_amp)) && is_type(before_previous_));
+    return previous_->variant == ctv_identifier || is_behind_type_;
   }
 
   void name(const cached_token& t) {
+    lists_.back().declares |= hides_pack(t);
     if (names_member(previous_, t) || in_expanded_element() || follows(tok_ellipsis)) return;
     // S(T... t) : t(t...) { }: the member t
     const bool may_be_initialized = (follows(tok_colon) || follows(tok_comma)) && t.next && t.next->kind == tok_lparen &&
@@ -199,6 +204,7 @@ class pack_checker {
   void report() {                      // a declaration or statement ends
     while (lists_.back().has_template_arguments) close();
     end_element();
+    lists_.back().declares = false;
     if (!lists_.back().is_in_parentheses) forget_packs();          // for (int t = 0; ...)
     if (lists_.back().is_value) return;
     for (const cached_token* t : lists_.back().of_earlier_elements)
@@ -222,6 +228,7 @@ class pack_checker {
   bool is_case_ = false;               // the label of one
   std::vector<list> lists_{{}};
   cached_token *previous_ = nullptr, *before_previous_ = nullptr;
+  bool is_behind_type_ = false;        // or behind "T *" and "T t,"
 };
 
 // Where the parameter is bound, or stands for itself; sck_file: it's no pack of a template.

@@ -41,6 +41,8 @@ template <class... T> int nested(T (*(... f))(T)) { return sum(f(4)...); }
 template <class... T> int hidden(T... t) {
   int r = 0;
   for (int t = 0; t < 3; ++t) r += t;
+  for (Same<int> *t = 0; t; t = 0) ++r;
+  for (int n = 0, *const &&t = &r; n; n = 0) ++*t;
   auto f = [](int t) { return t + 1; };
   const auto in_range = [](int i) { return i; }(({ switch (sizeof...(t)) { case 1 ... 3: r += 100; } r; }));
   return in_range + f(sizeof...(t)) + sum(t...);
