@@ -46,8 +46,9 @@ def commands(file):
 
 
 def states(file):
-    """What the case's result depends on. One that runs scripts gets whatever lies beside them, too. One without a tool
-    looks at the sources, so each new tool may change it.
+    """What the case's result depends on. One that runs scripts gets whatever lies beside them, too, and all that lies in
+    a folder that it names: that mustn't be the project's own, where other tests write. One without a tool looks at the
+    sources, so each new tool may change it.
 
     build/run notes when it turns to a GPU: a case that never does so depends on less."""
     text = " ".join(commands(file))
@@ -56,6 +57,7 @@ def states(file):
     if "$(dirname" in text:
         files += [file.parent, *sorted(tests.rglob("*.py")), *sorted(tests.rglob("*.sh"))]
         files += filter(pathlib.Path.exists, (file.parent / name for name in re.findall(r"\(dirname %s\)/([\w./]+)", text)))
+        assert tests.parent not in [pathlib.Path(place).resolve() for place in files], f"{file} names the whole project"
     found = [passed.state(files, tools or [build / "fe", build / "run"])]
     if build / "run" in tools and file not in ran_on_gpu and not GPU_TOOLS & {tool.name for tool in tools}:
         tools.remove(build / "run")
