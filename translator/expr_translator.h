@@ -70,6 +70,9 @@ class T2lExprTranslator {
   llvm::Value* dynamicInitValue(const fe::il_dynamic_init* init, const fe::il_type* type);
   llvm::Value* vectorValue(const fe::il_constant* constant, const fe::il_type* type);
   void storeDynamicParts(const ExprValue& object, const fe::il_type* type, const fe::il_constant* constant);
+  llvm::Value* elementAddress(const ExprValue& array, const fe::il_type* type, llvm::Value* index);
+  void repeatElement(const ExprValue& array, const fe::il_type* type, const ExprValue& first, uint64_t from,
+                     uint64_t end);
 
   T2lFunctionTranslator& function;
   T2lBuilder& builder;

@@ -61,34 +61,58 @@ void T2lExprTranslator::storeDynamicParts(const ExprValue& object, const il_type
     if (!hasDynamicParts(c.element)) continue;
     const bool isMember = is_class_kind(type->kind);
     const il_type* partType = isMember ? c.field->type : type->element_type;
-    llvm::Type* llvmType = translator.typeConverter.getLLVMType(type);
-    ExprValue first = object;
-    for (uint64_t i = 0; i < c.repeat; ++i) {
-      ExprValue part = object;
-      uint64_t offset;
-      if (isMember) {
-        offset = c.field->offset;
-        part.value = builder.fieldAddress(object.value, type, c.field);
-        if (c.field->is_bit_field) {
-          part.kind = ExprValue::BitField;
-          part.field = c.field;
-        }
-      } else {
-        offset = (c.index + i) * skip_typerefs(partType)->size;
-        part.value = builder.irBuilder.CreateConstInBoundsGEP2_64(llvmType, builder.pointerTo(llvmType, object.value),
-                                                                  0, c.index + i, "ptr");
+    ExprValue part = object;
+    uint64_t offset;
+    if (isMember) {
+      offset = c.field->offset;
+      part.value = builder.fieldAddress(object.value, type, c.field);
+      if (c.field->is_bit_field) {
+        part.kind = ExprValue::BitField;
+        part.field = c.field;
       }
-      part.alignment = unsigned(llvm::MinAlign(object.alignment, offset));
-      if (i) {                         // [0 ... 3] = n++ counts once
-        builder.assign(part, builder.loadValue(first, partType), partType, {first.alignment, first.isVolatile});
-      } else if (c.element->kind == ck_aggregate && isPassedIndirectly(partType)) {
-        storeDynamicParts(part, partType, c.element);
-      } else {
-        initialize(part, partType, c.element);
-      }
-      if (!i) first = part;
+    } else {
+      offset = c.index * skip_typerefs(partType)->size;
+      part.value = elementAddress(object, type, builder.irBuilder.getInt64(c.index));
     }
+    part.alignment = unsigned(llvm::MinAlign(object.alignment, offset));
+    if (c.element->kind == ck_aggregate && isPassedIndirectly(partType)) storeDynamicParts(part, partType, c.element);
+    else initialize(part, partType, c.element);
+    if (c.repeat > 1) repeatElement(object, type, part, c.index + 1, c.index + c.repeat);
   }
+}
+
+llvm::Value* T2lExprTranslator::elementAddress(const ExprValue& array, const il_type* type, llvm::Value* index) {
+  llvm::Type* llvmType = translator.typeConverter.getLLVMType(type);
+  return builder.irBuilder.CreateInBoundsGEP(llvmType, builder.pointerTo(llvmType, array.value),
+                                             {builder.irBuilder.getInt64(0), index}, "ptr");
+}
+
+// [0 ... 3] = n++ counts once: the others are copies. A loop makes them where they are many.
+void T2lExprTranslator::repeatElement(const ExprValue& array, const il_type* type, const ExprValue& first,
+                                      uint64_t from, uint64_t end) {
+  constexpr uint64_t kMostCopies = 16;
+  llvm::IRBuilder<>& ir = builder.irBuilder;
+  const il_type* elementType = type->element_type;
+  const unsigned alignment = unsigned(llvm::MinAlign(array.alignment, skip_typerefs(elementType)->size));
+  const auto copyTo = [&](llvm::Value* index) {
+    const ExprValue part = {elementAddress(array, type, index), alignment, array.isVolatile};
+    builder.assign(part, builder.loadValue(first, elementType), elementType, {first.alignment, first.isVolatile});
+  };
+  if (end - from <= kMostCopies) {
+    for (uint64_t i = from; i < end; ++i) copyTo(ir.getInt64(i));
+    return;
+  }
+  llvm::Type* size = translator.module.getDataLayout().getIntPtrType(array.value->getType());
+  llvm::BasicBlock *before = builder.blockOfValue(), *loop = builder.createBasicBlock("copy");
+  builder.emitBlock(loop);
+  llvm::PHINode* i = ir.CreatePHI(size, 2);
+  i->addIncoming(llvm::ConstantInt::get(size, from), before);
+  copyTo(i);
+  llvm::Value* next = ir.CreateAdd(i, llvm::ConstantInt::get(size, 1));
+  i->addIncoming(next, ir.GetInsertBlock());
+  llvm::BasicBlock* rest = builder.createBasicBlock("copied");
+  ir.CreateCondBr(ir.CreateICmpULT(next, llvm::ConstantInt::get(size, end)), loop, rest);
+  builder.setInsertPoint(rest);
 }
 
 // Elements that must be computed are put into the constant rest.
