@@ -36,6 +36,15 @@ Optional<LoopPragmaRecord> pragmaOf(const Loop& loop) {
   return line && count ? Optional<LoopPragmaRecord>({*line, *count}) : None;
 }
 
+// How many rounds a loop has unless it is left earlier; 0: unknown. The unroller counts in the same way.
+unsigned lengthOf(const Loop& loop, ScalarEvolution& evolution) {
+  unsigned last = -1;
+  SmallVector<BasicBlock*, 4> exiting;
+  loop.getExitingBlocks(exiting);
+  for (const BasicBlock* block : exiting) last = std::min(last, evolution.getSmallConstantTripCount(&loop, block) - 1);
+  return last + 1;
+}
+
 void addToLoop(Loop& loop, StringRef name, ArrayRef<unsigned> numbers) {
   LLVMContext& context = loop.getHeader()->getContext();
   SmallVector<Metadata*, 3> note = {MDString::get(context, name)};
@@ -96,6 +105,7 @@ class BeforeLoopDeletion : public LoopPragmaPass {
     report();
     const LlvmCompileOptions* options = compileOptionsOf(loop->getHeader()->getContext());
     log = options ? options->logText : nullptr;
+    header = loop->getHeader();
     if (const auto pragma = pragmaOf(*loop)) *line = pragma->line;
     return false;
   }
@@ -106,12 +116,13 @@ class BeforeLoopDeletion : public LoopPragmaPass {
 
  private:
   void report() {
-    if (*line && log)
+    if (*line && log && !header)  // with a single round it's no loop any more, but its code stays
       *log += "LOOP UNROLL: pragma unroll (line " + std::to_string(**line) +
               ") ignored because this loop is dead and deleted.\n";
     line->reset();
   }
   std::string* log = nullptr;
+  WeakVH header;
 };
 char BeforeLoopDeletion::ID = 0;
 
@@ -127,7 +138,7 @@ class AfterLoopDeletion : public LoopPragmaPass {
     line->reset();
     const auto pragma = pragmaOf(*loop);
     if (!pragma || hasUnrollTransformation(loop) != TM_Unspecified) return false;
-    const unsigned length = getAnalysis<ScalarEvolutionWrapperPass>().getSE().getSmallConstantTripCount(loop);
+    const unsigned length = lengthOf(*loop, getAnalysis<ScalarEvolutionWrapperPass>().getSE());
     if (pragma->count == 1 || !length) addToLoop(*loop, "llvm.loop.unroll.disable", {});
     else if (!pragma->count || pragma->count >= length) addToLoop(*loop, "llvm.loop.unroll.full", {});
     else addToLoop(*loop, "llvm.loop.unroll.count", {pragma->count});

@@ -21,6 +21,8 @@ kernel void by_four(global uint *p) {
 // CHECK-NOT: udiv
 // CHECK-LABEL: define {{.*}}@__OpenCL_completely_kernel
 // CHECK-COUNT-30: udiv
+// CHECK-LABEL: define {{.*}}@__OpenCL_left_early_kernel
+// CHECK-COUNT-30: udiv
 kernel void not_at_all(global uint *p) {
 #pragma unroll 1
   for (int i = 0; i < 4; ++i) p[i] /= 7;
@@ -33,6 +35,18 @@ kernel void completely(global uint *p) {
 #pragma unroll
   for (int i = 0; i < 30; ++i) p[i] /= i + 3;
 }
+kernel void left_early(global uint *p) {
+#pragma unroll
+  for (int i = 0; i < 30; ++i) {
+    if (p[i] == 5) break;
+    p[i] /= i + 3;
+  }
+}
+kernel void single_round(global uint *p, int n) {
+#pragma unroll
+  for (int i = n & 7; i < 8; i += 8) p[i] /= 7;
+}
+// LOG-NOT: LOOP
 // LOG: LOOP UNROLL: pragma unroll (line [[#@LINE+4]]) ignored because this loop is dead and deleted.
 kernel void dead(global uint *p) {
   uint x = 0;
