@@ -137,9 +137,12 @@ class AfterLoopDeletion : public LoopPragmaPass {
   bool runOnLoop(Loop* loop, LPPassManager&) override {
     line->reset();
     const auto pragma = pragmaOf(*loop);
-    if (!pragma || hasUnrollTransformation(loop) != TM_Unspecified) return false;
+    const TransformationMode mode = hasUnrollTransformation(loop);
+    const bool isForced = mode == TM_ForcedByUser;       // by a pragma that another compiler has read
+    if (!isForced && (!pragma || mode != TM_Unspecified)) return false;
     const unsigned length = lengthOf(*loop, getAnalysis<ScalarEvolutionWrapperPass>().getSE());
-    if (pragma->count == 1 || !length) addToLoop(*loop, "llvm.loop.unroll.disable", {});
+    if (isForced && length) return false;
+    if (!length || pragma->count == 1) addToLoop(*loop, "llvm.loop.unroll.disable", {});
     else if (!pragma->count || pragma->count >= length) addToLoop(*loop, "llvm.loop.unroll.full", {});
     else addToLoop(*loop, "llvm.loop.unroll.count", {pragma->count});
     return true;
