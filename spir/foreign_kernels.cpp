@@ -174,9 +174,11 @@ bool openclir::transform(Module& module) {
   if (found.empty()) return false;
 
   // Calls would lose sight of which memory a pointer leads to.
-  for (Function& function : module)
-    if (!function.isDeclaration() && !found.count(&function) && !function.hasFnAttribute(Attribute::NoInline))
-      function.addFnAttr(Attribute::AlwaysInline);
+  for (Function& function : module) {
+    if (function.isDeclaration()) continue;
+    for (const auto kind : {Attribute::NoInline, Attribute::OptimizeNone}) function.removeFnAttr(kind);
+    if (!found.count(&function)) function.addFnAttr(Attribute::AlwaysInline);
+  }
   legacy::PassManager inliner;
   inliner.add(createAlwaysInlinerLegacyPass());
   inliner.run(module);
