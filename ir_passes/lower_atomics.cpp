@@ -114,9 +114,9 @@ class AtomicBuilder {
     scope = argument(0)->getType()->getPointerAddressSpace() == 3 ? 3 : 4;
     const auto* order = dyn_cast_or_null<ConstantInt>(argument(index));
     const auto* wanted = dyn_cast_or_null<ConstantInt>(argument(scopeIndex ? scopeIndex : index + 1));
-    if (order && order->getValue().uge(std::size(kOrders))) return false;
-    if (argument(index) && !order && !isOfFrontEnd) return false;  // else the strongest will do
-    if (order) ordering = kOrders[order->getZExtValue()];
+    // The strongest will do for what only the running program knows, and for 5: so clang numbers seq_cst.
+    if (argument(index) && !order && !isOfFrontEnd) return false;
+    if (order && order->getValue().ult(std::size(kOrders))) ordering = kOrders[order->getZExtValue()];
     if (wanted && wanted->getValue().ult(std::size(kScopes)) && !wanted->isZero())
       scope = kScopes[wanted->getZExtValue()];
     return true;

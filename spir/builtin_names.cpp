@@ -24,13 +24,13 @@ using namespace llvm;
 namespace {
 
 // Whether each parameter is unsigned, or points to something unsigned: what the demangled list says. A pointer with an
-// address space is two items there, "AS1*" and what it points to.
+// address space is two items there, "AS1*" and what it points to. "_Atomic" is one more in front of that.
 SmallVector<bool, 8> argumentUnsignedFlags(StringRef demangled) {
   SmallVector<StringRef, 8> items;
   demangled.split('(').second.split(items, ',');
   SmallVector<bool, 8> flags;
   for (const StringRef item : items)
-    if (!item.contains('*') || !item.contains("AS"))
+    if ((!item.contains('*') || !item.contains("AS")) && !item.contains("_Atomic"))
       flags.push_back(any_of(ArrayRef<StringRef>{"unsigned", "uchar", "ushort", "uint", "ulong", "size_t"},
                              [&](StringRef word) { return item.contains(word); }));
   return flags;

@@ -2,6 +2,7 @@
 // RUN: %run -g 8 -l 4 -o '-cl-std=CL2.0 -w' %s i32[16]:0 f32[2]:1 | FileCheck %s
 // RUN: env ZOR_OPENCL_SPIR=1 %run -g 8 -l 4 -o '-cl-std=CL2.0 -w' %s i32[16]:0 f32[2]:1 | FileCheck %s
 // RUN: %run -g 8 -l 4 -o '-cl-std=CL2.0 -w -O0' %s i32[16]:0 f32[2]:1 | FileCheck %s
+// RUN: %spircc --today -cl-std=CL2.0 %s > %t.ll && %run -g 8 -l 4 %t.ll i32[16]:0 f32[2]:1 | FileCheck %s
 // CHECK:      i32[]:32,36,7,-1,28,255,0,8,4,4,5,1,0,3,6,0
 // CHECK-NEXT: f32[]:2.5,1
 kernel void k(volatile global atomic_int* o, global atomic_float* f) {
