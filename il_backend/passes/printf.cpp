@@ -319,7 +319,8 @@ bool ZORILPrintfConvert::runOnFunction(Function& function) {
   for (Instruction& instruction : instructions(function)) {
     auto* call = dyn_cast<CallInst>(&instruction);
     const Function* callee = call ? call->getCalledFunction() : nullptr;
-    if (callee && callee->getName() == "printf" && call->arg_size()) calls.push_back(call);
+    const bool isPrintf = callee && callee->isDeclaration() && callee->getName() == "printf";  // else it's the program's own
+    if (isPrintf && call->arg_size()) calls.push_back(call);
   }
   if (calls.empty()) return false;
   MachineModuleInfo& module = getAnalysis<MachineModuleInfoWrapperPass>().getMMI();

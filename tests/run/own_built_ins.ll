@@ -1,7 +1,7 @@
 ; A function that the program defines is no built-in one, whatever it is called and whatever it takes.
 ; RUN: grep -v ^target %s > any.ll; %run any.ll f32[]:7,0,0 | FileCheck %s
 ; RUN: %run -w -t gpus %s f32[]:7,0,0 | FileCheck %s
-; CHECK: f32[]:9,1,16
+; CHECK: f32[]:9,1,17
 target datalayout = "e-p:64:64:64-i64:64:64-v16:16:16-v24:32:32-v32:32:32-v48:64:64-v64:64:64-v96:128:128-v128:128:128-v192:256:256-v256:256:256-v512:512:512-v1024:1024:1024"
 target triple = "spir64-unknown-unknown"
 
@@ -20,6 +20,11 @@ define spir_func i32 @_Z3powii(i32 %a, i32 %b) noinline {
   ret i32 %1
 }
 
+define spir_func float @printf(float %a) noinline {
+  %1 = fadd float %a, 1.0
+  ret float %1
+}
+
 define spir_kernel void @k(float addrspace(1)* %o) {
   %v = load float, float addrspace(1)* %o
   %1 = call spir_func float @_Z6powerfff(float %v, float 2.0)
@@ -31,7 +36,8 @@ define spir_kernel void @k(float addrspace(1)* %o) {
   %n = fptosi float %1 to i32
   %3 = call spir_func i32 @_Z3powii(i32 %n, i32 7)
   %4 = sitofp i32 %3 to float
-  store float %4, float addrspace(1)* %o2
+  %5 = call spir_func float @printf(float %4)
+  store float %5, float addrspace(1)* %o2
   ret void
 }
 
