@@ -66,8 +66,9 @@ const char* prefix_symbol(expr_operator_kind op) {
   }
 }
 
-// What a C compiler does by itself.
+// What a C compiler does by itself. +pointer is C++.
 bool is_unwritten(const il_expr_node* node) {
+  if (node->kind == enk_operation && node->op == eok_unary_plus && is_pointer_type(node->type)) return true;
   return node->kind == enk_operation && (node->op == eok_parens || node->op == eok_lvalue ||
                                          node->op == eok_class_rvalue_adjust || node->op == eok_array_to_pointer);
 }
