@@ -8,7 +8,6 @@
 #include <llvm/IR/Module.h>
 
 #include "ir_passes/lib_calls.h"
-#include "ir_passes/opencl_module.h"
 
 using namespace llvm;
 
@@ -57,8 +56,7 @@ bool ZORLibCalls::foldSinCos(CallInst& call, const Descriptor& function, AAResul
   if (!partner) return changed;
 
   Descriptor both(LibFunc::sincos, function);
-  const bool isGeneric = function.encoding == Descriptor::Itanium || getOpenCLVersion(module) >= 200;
-  both.leads[0].qualifiers = 1 + (isGeneric ? 4 : 0);
+  both.leads[0].qualifiers = 1 + (function.encoding == Descriptor::Itanium ? 4 : 0);
   Function* sincos = getFunction(module, both);
   if (!sincos || sincos->arg_size() != 2) return changed;
 

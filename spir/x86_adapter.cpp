@@ -79,6 +79,9 @@ bool adapt(Function& function) {
   return true;
 }
 
+constexpr StringLiteral kCasts[] = {"_Z9to_global", "_Z8to_local", "_Z10to_private",
+                                   "__to_global",  "__to_local",  "__to_private"};  // clang's
+
 class ZORX86AddrSpaceCast : public FunctionPass {
  public:
   static char ID;
@@ -113,8 +116,8 @@ bool ZORX86AddrSpaceCast::runOnFunction(Function& function) {
     Value* value = nullptr;
     if (name.startswith("_Z9get_fence") && call->getType()->isIntegerTy()) {
       value = ConstantInt::get(call->getType(), 1);
-    } else if ((name.startswith("_Z9to_global") || name.startswith("_Z8to_local") || name.startswith("_Z10to_private")) &&
-               call->arg_size() && call->getType()->isPointerTy() && call->getArgOperand(0)->getType()->isPointerTy()) {
+    } else if (any_of(kCasts, [&](StringRef cast) { return name.startswith(cast); }) && call->arg_size() &&
+               call->getType()->isPointerTy() && call->getArgOperand(0)->getType()->isPointerTy()) {
       value = IRBuilder<>(call).CreatePointerBitCastOrAddrSpaceCast(call->getArgOperand(0), call->getType());
     }
     if (!value) continue;
