@@ -122,8 +122,8 @@ Value* ZORLibCalls::rewrite(CallInst& call, IRBuilder<>& builder, const Descript
       return native ? createCallEx(builder, native, x, "__sqrt") : nullptr;
     }
     case LibFunc::rootn: return isScalar ? foldRootn(call, builder, function) : nullptr;
-    case LibFunc::powr:  // of numbers below zero there is none
-      if (!finite) return nullptr;
+    case LibFunc::powr:  // of numbers below zero there is none, and -0 counts as 0
+      if (!finite || !noSignedZeros) return nullptr;
       [[fallthrough]];
     case LibFunc::pow:
     case LibFunc::pown: return foldPow(call, builder, function);
@@ -186,7 +186,7 @@ Value* ZORLibCalls::foldPow(CallInst& call, IRBuilder<>& builder, const Descript
   if (is(1)) return x;
   if (is(2)) return builder.CreateFMul(x, x, "__pow2");
   if (is(-1)) return reciprocal(builder, x, "__powrecip");
-  if (finite && (is(0.5) || is(-0.5))) {
+  if (finite && noSignedZeros && (is(0.5) || is(-0.5))) {
     const bool isRoot = is(0.5);
     if (Function* root = getFunction(*call.getModule(), {isRoot ? LibFunc::sqrt : LibFunc::rsqrt, function}))
       return createCallEx(builder, root, x, isRoot ? "__pow2sqrt" : "__pow2rsqrt");

@@ -1,5 +1,6 @@
 ; What calls of built-in functions become before the library is linked in, and which options that takes.
 ; RUN: MALLOC_PERTURB_=85 %opt -l %s | FileCheck %s --check-prefixes ALL,EXACT
+; RUN: %opt -l -o -cl-finite-math-only %s | FileCheck %s --check-prefixes ALL,EXACT
 ; RUN: %opt -l -o -cl-unsafe-math-optimizations %s | FileCheck %s --check-prefixes ALL,UNSAFE
 ; RUN: %opt -l -o -fuse-native=sin,tan %s | FileCheck %s --check-prefixes ALL,EXACT,NATIVE
 declare float @__sin_f32(float)
@@ -95,7 +96,7 @@ define <2 x float> @square(<2 x float> %x) {
   %y = call <2 x float> @__pown_2f32(<2 x float> %x, <2 x i32> <i32 2, i32 2>)
   ret <2 x float> %y
 }
-; The root of minus infinity is no number, but its power is infinite.
+; The root of minus infinity is no number, but its power is infinite; that of -0 is -0, its power 0.
 ; ALL-LABEL: define float @root
 ; EXACT: call float @__pow_f32
 ; UNSAFE: call float @__native_sqrt_f32
