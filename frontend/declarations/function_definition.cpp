@@ -184,7 +184,7 @@ void skip_function_body() {
       error_here(msg_exp_lbrace);
       break;
     }
-    if (!skip_replayed_group()) cache_token_stream_until_matching_token(skipped);
+    skip_group();
     if (lex.curr_token != tok_rbrace) break;
     get_token();
   } while (lex.curr_token == tok_catch);

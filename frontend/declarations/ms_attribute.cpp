@@ -81,7 +81,7 @@ void scan_uuid_value(il_ms_attribute* attribute) {
 // "N::a(1)", "b<int>", "(...)" or "= value": nobody here asks for it.
 void skip_attribute() {
   while (lex.curr_token != tok_comma && lex.curr_token != tok_rbracket && lex.curr_token != tok_end_of_source) {
-    if (lex.curr_token == tok_lparen) flush_until_matching_token();
+    if (lex.curr_token == tok_lparen) skip_group();
     get_token();
   }
 }

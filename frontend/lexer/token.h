@@ -136,7 +136,7 @@ inline void pop_stop_token_set() { lex.stop_tokens.pop_back(); }
 void flush_tokens(bool warn = true);
 void flush_tokens_with_stop_tokens(const stop_token_set& stop, bool warn);
 void required_rparen_behind_value();                    // skips more values: int i(1, 2); if (a b) { }
-void flush_until_matching_token();                       // from an opening bracket to its partner
+void flush_until_matching_token();                       // from an opening bracket to its partner, if that isn't far
 
 // Token caches.
 class cache_scan {  // While tokens are kept, __if_exists stays one of them: what exists is known when they are read.
@@ -173,7 +173,7 @@ class token_replay {
 void split_right_shift();                                // ">>" becomes ">", and another one comes next
 void check_end_of_template_list();                       // C++98: at ">" that isn't that other one
 void cache_token_stream_until_matching_token(token_cache& cache);
-bool skip_replayed_group();            // At an opening bracket, to its closing one. False: these tokens are new.
+void skip_group();                                       // from an opening bracket to its partner, wherever that is
 bool curr_token_is_identifier_named(const char* text);
 
 std::string curr_token_text();                           // for messages

@@ -320,7 +320,8 @@ void cache_token_stream_until_matching_token(token_cache& cache) {
   } while (lex.curr_token != tok_end_of_source);
 }
 
-bool skip_replayed_group() {
+// False: these tokens are new.
+static bool skip_replayed_group() {
   if (lex.rescan_list || lex.reusable_caches.empty()) return false;
   cached_token*& cursor = lex.reusable_caches.back().cursor;
   int nesting = 1;
@@ -333,6 +334,13 @@ bool skip_replayed_group() {
     return true;
   }
   return false;
+}
+
+void skip_group() {
+  if (!opens_bracket(lex.curr_token) || skip_replayed_group()) return;
+  token_cache skipped{};
+  cache_token_stream_until_matching_token(skipped);
+  discard_token_cache(skipped);
 }
 
 void cache_token_stream(token_cache& cache, const stop_token_set& stop) {

@@ -86,7 +86,7 @@ class declared_name {
           break;
         case tok_attribute: case tok_declspec: case tok_decltype: case tok_typeof: case tok_underlying_type:
           get_token();
-          flush_until_matching_token();
+          skip_group();
           break;
         case tok_typename:             // a type
           get_token();

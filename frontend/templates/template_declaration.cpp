@@ -47,7 +47,7 @@ void skip_attributes() {
     if (lex.curr_token == tok_near || lex.curr_token == tok_far) continue;
     if (!attributes_follow() && lex.curr_token != tok_declspec) return;
     if (lex.curr_token != tok_lbracket) get_token();
-    flush_until_matching_token();
+    skip_group();
   }
 }
 
