@@ -289,6 +289,7 @@ void build_logical(const operator_use& use) {
     bool is_not_ice = left.is_not_ice || right.is_not_ice, is_runtime_value = right.is_runtime_value;
     il_constant result{};
     set_integer_constant(&result, !is_and, skip_typerefs(type)->integer_kind);
+    result.type = type;                                     // a bool is no unsigned char
     make_operand_from_constant(&result, left);
     left.is_not_ice = is_not_ice;
     left.is_runtime_value = is_runtime_value;

@@ -679,6 +679,7 @@ TEST(CPlusPlus, Overloads) {
           int a() { ++p; p++; return p(1) + p(1, 2); })", ""},
       {R"(enum E { e }; char g(int); char (&g(unsigned))[2]; char (&g(E))[3]; char (&h(E))[1]; int h(int);
           typedef char t[sizeof(g(e)) == 3 && sizeof(h(e)) == 1 && sizeof(h(e + 1)) == 4 ? 1 : -1];)", ""},
+      {R"(char f(bool); char (&f(unsigned char))[2]; int i; typedef char t[sizeof f(1 || i) == 1 && sizeof f(0 && i) == 1 ? 1 : -1];)", ""},
       {R"(int f(int); int f(float); int (*p)(float) = f, (&q)(int) = f;
           int (*r)(char) = f;)", "2:389"},
       {R"(struct A { void f(); void f(int); }; void (A::*p)() = &A::f, (A::*q)() = (&A::f);
