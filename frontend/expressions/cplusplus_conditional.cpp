@@ -67,11 +67,12 @@ void convert_arm(operand& op, il_type* type) {
   op.is_xvalue = is_rvalue_reference_type(type);
 }
 
-// int and const int: what promises less can be either of them.
+// int and const int: what promises less can be either of them. A bit field is no int for others: its value is.
 void match_qualifiers(operand& from, const operand& to) {
   user_conversion_info found;
   if (from.state != os_lvalue || to.state != os_lvalue || from.is_xvalue != to.is_xvalue ||
-      f_identical_types(from.type, to.type) || !f_types_are_compatible(from.type, to.type, cf_ignore_qualifiers) ||
+      operand_designates_bit_field(from) || f_identical_types(from.type, to.type) ||
+      !f_types_are_compatible(from.type, to.type, cf_ignore_qualifiers) ||
       address_space_of(own_qualifiers(from.type)) != address_space_of(own_qualifiers(to.type)))
     return;
   il_type* reference = reference_type(to.type);

@@ -600,7 +600,7 @@ TEST(CPlusPlus, ConversionsToBasesAndReferences) {
           void i(const int (*b)[2]) { f(b); }
           void j(R *b) { f(b); })", "2:170 3:170"},
       // int and const int are one kind of object; a bit-field has no address.
-      {R"(struct S { int i : 3; }; void f(bool b, int x, const int c, volatile int v, S s) { const int *p = &(b ? x : c), *q = &(b ? c : x); int i = b ? c : v; }
+      {R"(struct S { int i : 3; }; void f(bool b, int x, const int c, volatile int v, S s) { const int *p = &(b ? x : c), *q = &(b ? c : x); int i = b ? c : v, j = b ? s.i : v; }
           void g(bool b, int x, const int c) { (b ? x : c) = 1; }
           void h(bool b, const int c, volatile int v) { &(b ? c : v); }
           void i(bool b, const int c, S s) { &(b ? c : s.i); })", "2:139 3:161 4:161"},
