@@ -820,17 +820,19 @@ class call_deduction {
     return false;
   }
 
+  // They may have been read for another template of this name.
   bool explicit_args_fit() const {
-    const auto fits = [](const template_param& param, const il_template_arg& arg) {
+    const auto fits = [this](uint32_t position, const il_template_arg& arg) {
+      const template_param& param = of_.params[position];
       return arg.kind == (param.kind == sk_type ? tak_type : param.kind == sk_constant ? tak_nontype : tak_template) &&
-             (arg.kind != tak_nontype || takes_constant(param, *arg.constant)) &&
+             (arg.kind != tak_nontype || takes_constant(of_, param, *arg.constant, deduced_.list(position))) &&
              (arg.kind != tak_template || takes_template(param, arg));
     };
-    for (size_t i = 0; i < deduced_.given_count; ++i)
-      if (!fits(of_.params[i], *deduced_.values[i])) return false;
+    for (uint32_t i = 0; i < deduced_.given_count; ++i)
+      if (!fits(i, *deduced_.values[i])) return false;
     for (const deduced_pack& pack : deduced_.packs)
       for (const il_template_arg* element : pack.elements)
-        if (!fits(of_.params[pack.position], *element)) return false;
+        if (!fits(pack.position, *element)) return false;
     return true;
   }
 

@@ -428,6 +428,16 @@ bool takes_template(template_symbol_supplement& of, const template_param& param,
   return takes_template(param, arg) && computed_types_fit(&of, wanted, given, before);
 }
 
+bool takes_constant(template_symbol_supplement& of, const template_param& param, const il_constant& value,
+                    template_args before) {
+  if (!param.type_tokens.first) return takes_constant(param, value);
+  template_param known = param;
+  trial_reading trial;
+  known.type = type_of_parameter(&of, param, before);
+  known.type_tokens = {};
+  return !trial.has_failed() && takes_constant(known, value);
+}
+
 il_template_arg* default_template_argument(template_symbol_supplement& of, const template_param& param, template_args args) {
   il_template_arg* arg = alloc_template_arg(param.kind == sk_type       ? tak_type
                                             : param.kind == sk_constant ? tak_nontype

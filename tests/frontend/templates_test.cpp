@@ -870,6 +870,11 @@ TEST(Templates, TypesOfValues) {
           C<0, c> d;
           template <class T, unsigned N> void f(T (&)[N]); template <class T, int N> int &f(T (&)[N][2]); int x[3][2], &y = f(x);)",
        "4:70 5:70"},
+      // The argument's namespace is asked, too, and has both.
+      {R"(struct A { int a, f(); } o; template <class T, int T::*> char f(T &); template <class T, int (T::*)()> int &f(T &);
+          int &a = f<A, &A::f>(o);
+          int b = f<A, 3>(o);)",
+       "3:307"},
   });
 }
 
