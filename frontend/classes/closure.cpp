@@ -203,6 +203,7 @@ il_type* make_closure_class(const source_position& at) {
   while (scopes.stack[depth].kind == sck_function_prototype)               // void f(int = []{ return 1; }());
     depth = scopes.stack[depth].saved_decl_scope_index;
   add_to_type_list(type, depth);
+  if (scopes.stack[depth].kind == sck_condition) type->is_local = true;    // if (int n = [] { return 1; }())
   type->class_supplement->is_lambda_closure = true;
   s->is_defined = true;
   return type;

@@ -75,6 +75,11 @@ int closures(int x) {
   Named<decltype(a)>::type c = a;
   return c(1) + b('b') + own(3);
 }
+// CLOSURES-DAG: function __cl__{{[0-9]+}}__Ul2_Fi__L2__in_condition__FiCFi:
+int in_condition(int x) {
+  if (int twice = [=](int y) { return y + y; }(x)) return twice;
+  return [](int y) { return y; }(x);
+}
 #endif
 
 // And what linkers of C++ call them.
