@@ -401,11 +401,20 @@ void cache_template_argument_list(token_cache& tokens) {
   } while (lex.curr_token == tok_comma);
 }
 
+bool depends_on_parameters(const token_cache& tokens) {
+  token_kind before = tok_end_of_source;
+  for (const cached_token* t = tokens.first; t; before = t->kind, t = t->next)
+    if (t->variant == ctv_identifier && before != tok_colon_colon && !t->locator.is_qualified &&
+        is_dependent_name(t->locator.header))
+      return true;
+  return false;
+}
+
 // pattern-constant: tokens-with-template-ids
 il_constant* scan_pattern_constant(const stop_token_set& end) {
   token_cache tokens{};
   cache_tokens_with_template_ids(tokens, end);
-  const expression_text text = text_of(tokens);
+  const expression_text text = depends_on_parameters(tokens) ? text_of(tokens) : expression_text();
   if (text.is_dependent) {
     il_constant* constant = constant_of(tokens, text);
     discard_token_cache(tokens);

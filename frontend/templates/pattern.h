@@ -16,6 +16,8 @@ namespace fe {
 
 bool in_pattern();                     // is a template's own declaration being read?
 
+bool depends_on_parameters(const token_cache& tokens);     // by the names in them
+
 // At an expression that ends before one of these tokens, outside brackets. A constant that depends on parameters is
 // read. Null: it doesn't depend on any, and nothing was read.
 il_constant* scan_pattern_constant(const stop_token_set& end);

@@ -305,14 +305,15 @@ class argument_scanner {
     return s && s->kind == sk_class_template ? sk_class_template : sk_constant;
   }
 
-  // "int()", which could be a value, too. Its names are read again as they are, for ">" may end the argument.
+  // "int()", which could be a value, too. A pattern keeps the tokens of those that name its parameters.
   static bool function_type_follows() {
     if (lex.curr_token != tok_identifier && lex.curr_token != tok_colon_colon && !token_begins_decl_specifiers())
       return false;
     token_cache tokens{};
     cache_template_argument(tokens);
     bool is_type = tokens.last && tokens.last->kind == tok_rparen;
-    if (is_type) {
+    const bool is_kept = is_type && in_pattern() && depends_on_parameters(tokens);
+    if (is_kept) {
       token_cache copy = copy_of_token_cache(tokens);
       terminate_token_cache(copy);
       {
@@ -323,7 +324,7 @@ class argument_scanner {
       discard_token_cache(copy);
     }
     rescan_cached_tokens(tokens);
-    return is_type;
+    return is_type && (is_kept || token_starts_declaration(dp_template_argument));
   }
 
   // constant: pattern-constant | constant-argument

@@ -1471,6 +1471,10 @@ TEST(CPlusPlus, ValuesAndDeclarationsBeginAlike) {
              template <class...> struct P { }; typedef int T; template <int i> struct N { enum { n = i }; };
              template <class U> void f(U) { B(B(B(B(1)))); D(D(D(D(1)))); } void g() { f(1); })",
           "", {"--opencl=0", "--c++", "--c++11", "--no_warnings"}},
+         {R"(#define A(x) N<T(N<T(N<T(N<T(x)>::n)>::n)>::n)>::n
+              typedef int T; template <int i> struct N { enum { n = i }; };
+              int i = A(A(A(A(A(A(A(A(1)))))))); template <class U> N<A(A(A(A(A(A(A(A(1))))))))> f(U);)",
+          "", {"--opencl=0", "--c++", "--no_warnings"}},
          {"void f() { void (*p)(int) noexcept = 0; }", "1:65", {"--opencl=0", "--c++11", "--no_warnings"}},
          // The variable of a condition has a "=".
          {R"(int f(int a, int *p) {
