@@ -1,6 +1,7 @@
 // What the work-items of a group compute together. On hosts a sub-group is the group.
 // RUN: %run -g 8 -l 4 -o '-cl-std=CL2.0 -w -Dcl_khr_subgroups=1' -k k %s i32[]:3,1,4,1,5,9,2,6 i32[8]:0 f32[8]:0 i64[8]:0 | FileCheck %s
 // RUN: %run -g 8 -l 4 -o '-cl-std=CL2.0 -w -Dcl_khr_subgroups=1 -O0' -k k %s i32[]:3,1,4,1,5,9,2,6 i32[8]:0 f32[8]:0 i64[8]:0 | FileCheck %s
+// RUN: %spircc --today -cl-std=CL2.0 %s > %t.ll && %run -g 8 -l 4 -k k %t.ll i32[]:3,1,4,1,5,9,2,6 i32[8]:0 f32[8]:0 i64[8]:0 | FileCheck %s
 // CHECK:      i32[]:304,404,804,904,509,1409,1609,2209
 // CHECK-NEXT: i32[]:1041,1141,1241,1341,2021,2121,2221,2321
 // CHECK-NEXT: f32[]:inf,3,1,1,inf,5,5,2
