@@ -524,12 +524,10 @@ bool defines_declared_member(template_symbol_supplement& of, const outside_membe
   const bool is_only_one = named->kind != sk_overloaded_function && named != compared->symbol;
   const symbol* declared = member.declared ? member.declared : is_only_one ? named : nullptr;
   if (!declared) return true;
-  bool is_repeated = member.has_body;
-  for (const source_position& known : of.defined_members)
-    is_repeated |= known.seq == declared->position.seq && known.column == declared->position.column;
-  if (is_repeated)
+  auto& known = of.defined_members;
+  if (member.has_body || std::find(known.begin(), known.end(), declared) != known.end())
     return error_at(member.has_body ? msg_function_redefinition : msg_already_defined, at, named), false;
-  of.defined_members.push_back(declared->position);
+  known.push_back(declared);
   const uint32_t errors = diag.error_count;
   if (member.declared && is_function_type(member.type))
     check_exception_spec(member.type, member.declared, member.name_position);

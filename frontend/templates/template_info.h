@@ -128,7 +128,7 @@ struct template_symbol_supplement : template_text {      // of a function its fi
   il_type* checked_class = nullptr;    // its members, as far as the template alone tells (definition_check.h)
   il_type* compared_class = nullptr;   // the same for classes that nobody knows; null: nothing has asked for it
   std::unordered_map<const symbol_header*, std::vector<outside_member>> outside_members;
-  std::vector<source_position> defined_members;          // the declarations that they define, as far as that is known
+  std::vector<const fe::symbol*> defined_members;        // what they define in `compared_class`, as far as that is known
   struct friend_member {               // template <class T> friend int A<T>::B::f(); in the class `of`
     std::vector<symbol_header*> path;  // B, f
     il_type* of;

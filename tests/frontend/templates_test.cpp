@@ -1179,6 +1179,10 @@ TEST(Templates, MembersDefinedOutside) {
       {R"(template <class T, int n = T::n, class U = typename T::U> struct B { }; template <class T> struct C { typedef T U; enum { n = 2 }; };
           template <class T> struct A { typedef C<T> V; void f(B<V>); void g(B<C<T> >); };
           template <class T> void A<T>::f(B<V>) { } template <class T> void A<T>::g(B<V>) { } template struct A<int>;)", ""},
+      // A macro declares all its members at one place.
+      {"#define M void f(); void g(T); void g(T *);\ntemplate <class T> struct A { M };\ntemplate <class T> void A<T>::f() { }\n"
+       "template <class T> void A<T>::g(T) { }\ntemplate <class T> void A<T>::g(T *) { }\ntemplate <class T> void A<T>::f() { }",
+       "6:250"},
       {R"(template <class T, class U> struct A { A(T); ~A(); void f(T); void f(U); void f(A<U, T> *); void g() { } static T s[2]; typedef T V; template <class W> void h(W); operator T(); };
           template <class T, class U> A<T, U>::A(T) { } template <class T, class U> void A<T, U>::f(T) { } template <class T, class U> A<T, U>::operator T() { }
           template <class T, class U> A<T, U>::A(V) { }
