@@ -110,31 +110,41 @@ static bool is_part_of_unknown(const operand& op) {
          depends_on_error(op.expr->operands->type);
 }
 
-// Where a value was read: (unsigned)x, and in old GNU C (f(), x) and (c ? x : y), too. Null: it's no object's.
-static il_expr_node* object_of_value(il_expr_node* node) {
-  if (node->kind == enk_variable) {
-    node->type = node->variable->type;
-  } else if (node->kind != enk_operation) {
-    return nullptr;
-  } else if (node->op == eok_indirect || node->op == eok_subscript) {
+// The type of the object that a value was read from: of (unsigned)x, and in old GNU C of (f(), x) and (c ? x : y), too.
+// Null: it's no object's, or one of two that aren't alike, such as one that is const.
+static il_type* type_of_read_object(const il_expr_node* node) {
+  if (node->kind == enk_variable) return node->variable->type;
+  if (node->kind != enk_operation) return nullptr;
+  if (node->op == eok_indirect || node->op == eok_subscript) {
     const il_expr_node* pointer = is_pointer_type(node->operands->type) ? node->operands : node->operands->next;
-    node->type = skip_typerefs(pointer->type)->pointed_type;
-  } else if (node->op == eok_points_to_field || (node->op == eok_dot_field && node->operands->is_lvalue)) {
+    return skip_typerefs(pointer->type)->pointed_type;
+  }
+  if (node->op == eok_points_to_field || (node->op == eok_dot_field && node->operands->is_lvalue)) {
     const il_type* object = node->op == eok_dot_field ? node->operands->type
                                                       : skip_typerefs(node->operands->type)->pointed_type;
-    node->type = field_type_with_object_qualifiers(node->operands->next->field, own_qualifiers(object));
-  } else if (opt.gnu_c_mode && (node->op == eok_comma || node->op == eok_question)) {
+    return field_type_with_object_qualifiers(node->operands->next->field, own_qualifiers(object));
+  }
+  if (!opt.gnu_c_mode || (node->op != eok_comma && node->op != eok_question)) return nullptr;
+  il_type* type = nullptr;
+  for (const il_expr_node* part = node->operands->next; part; part = part->next) {
+    const il_type* last = type;
+    type = is_bit_field_selection(part) ? nullptr : type_of_read_object(part);
+    if (!type || (last && own_qualifiers(last) != own_qualifiers(type))) return nullptr;
+  }
+  return type;
+}
+
+static il_expr_node* object_of_value(il_expr_node* node) {
+  if (node->kind == enk_operation && (node->op == eok_comma || node->op == eok_question)) {
     for (il_expr_node** part = &node->operands->next; *part; part = &(*part)->next) {
-      il_expr_node *next = (*part)->next, *object = object_of_value(*part);
-      if (!object || is_bit_field_selection(object)) return nullptr;
-      *part = make_address_of_operation(object);
+      il_expr_node* next = (*part)->next;
+      *part = make_address_of_operation(object_of_value(*part));
       (*part)->next = next;
       node->type = (*part)->type;
     }
     return make_indirection_operation(node);
-  } else {
-    return nullptr;
   }
+  node->type = type_of_read_object(node);
   node->is_lvalue = true;
   return node;
 }
@@ -168,8 +178,8 @@ void take_object_of_value(operand& op) {
     if (!type) type = node->type;
   }
   if (!opt.gnu_c_mode && (!type || is_class_type(node->type))) return;
+  if (!type_of_read_object(node)) return;
   node = object_of_value(node);
-  if (!node) return;
   const source_position start = op.start_position, end = op.end_position;
   if (type && !f_types_are_compatible(type, node->type, cf_ignore_qualifiers)) {
     if (opt.microsoft_bugs) return;                      // there they have to be the same

@@ -1285,6 +1285,8 @@ TEST(RareMessages, WhatCastsAndBitFieldsGive) {
       {"", chosen, {"--gnu_version=30300"}},
       {"", "struct S { int a; } *f(int i, struct S s, struct S t) { (i++, s) = t; (i ? s : t).a = 1; return &(i ? s : t); }",
        {"--gnu_version=30300"}},
+      {"", "struct S { int a; } g(void); int f(int i, struct S s, const struct S c) { return (i ? s : g()).a + (i ? s : c).a; }",
+       {"--gnu_version=30300"}},
       {"1:139 1:139 1:139", chosen},
       {"", longer, {"--gnu_version=40000"}},
       {"2:94", longer},
