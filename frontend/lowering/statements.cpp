@@ -405,8 +405,8 @@ void body_lowering::lower_loop(il_statement* s, statements& out) {
   if (s->kind == stmk_for) lower_branch(s->for_loop->init_statement);
   const size_t first = live_.size();
   s->expr = lower_condition(s->expr);
-  if (s->kind == stmk_for) s->for_loop->increment = lower_full(s->for_loop->increment);
   if (live_.size() == first) {
+    if (s->kind == stmk_for) s->for_loop->increment = lower_full(s->for_loop->increment);
     lower_branch(s->body);
     return out.append(s);
   }
@@ -431,7 +431,10 @@ void body_lowering::lower_loop(il_statement* s, statements& out) {
     for (size_t i = first; i < live_.size(); ++i) live_[i].labels = &labels;
   lower_branch(rest);
   body.append(rest);
-  if (s->kind == stmk_for) add_work(std::exchange(s->for_loop->increment, nullptr), body);
+  if (il_expr_node* step = s->kind == stmk_for ? std::exchange(s->for_loop->increment, nullptr) : nullptr) {
+    error_position = step->start_position;
+    add_work(lower_full(step), body);
+  }
   end_objects(first, body);
   take_off(first, live_.size() - first);
   s->expr = make_integer_operand(1, ik_int);

@@ -55,6 +55,17 @@ template <class T, int size> struct Box { T value[size]; };
 }
 int f(N::Shape copied, int x) { N::Box<int, 3> b = {{x}}; N::Colour c = N::green; return copied.area(b.value[0]) + c + N::own; }
 
+// What a loop does behind its body has its own line, also where the condition's object ends behind it.
+#ifndef __GPU__
+struct Left { int n; Left(int n) : n(n) {} ~Left() { n = 0; } operator bool() const { return n; } };
+void count_down(int n, int *sum) {
+  for (; Left left = n;
+       // CHECK-DAG: !DILocation(line: [[@LINE+1]],
+       *sum += left.n)
+    --n;
+}
+#endif
+
 // A base with virtual bases of its own is shorter than its objects elsewhere. It's a base all the same.
 // RUN: %ir -g --opencl=0 --march=x86-64 --c++ -DSHARED %s | FileCheck %s --check-prefix SHARED
 // SHARED-DAG: ![[SHARING:[0-9]+]] = !DICompositeType(tag: DW_TAG_structure_type, name: "Sharing"
