@@ -271,19 +271,22 @@ void c_gen_state::declare_variable(il_variable* variable, bool declares, bool de
   il_dynamic_init* computed = nullptr;
   get_variable_initializer(variable, nullptr, value, computed);
   const bool is_automatic = variable->storage_class == sc_auto || variable->storage_class == sc_register;
+  // In a function of C++ that others repeat, a static variable is one for all, but not with the function's own labels.
+  const bool is_static =
+      variable->storage_class == sc_static || (curr_function_scope && variable->storage_class == sc_unspecified);
   if (!declares && !value) return;
   // C++ has no second declaration of a static variable.
-  if (!defines && value && !is_c && variable->storage_class == sc_static) return;
+  if (!defines && value && !is_c && is_static) return;
   const bool is_needed = curr_function_scope || keeps(variable);
   if (!begin_entity(is_needed)) return;
   if (declares) put_entity_pragmas(variable);
   set_output_position(variable->decl_position);
   const size_t start = text.size();
-  if (variable->storage_class == sc_static) put_str("static ");
+  if (is_static) put_str("static ");
   else if (variable->storage_class == sc_extern || (value && !defines)) put_str("extern ");
   else put_str(register_text(variable));
   const bool may_be_repeated = variable->may_be_repeated || variable->is_selectany;
-  put_linker_words(*variable, may_be_repeated && (defines || !value) && variable->storage_class != sc_extern);
+  put_linker_words(*variable, may_be_repeated && !is_static && (defines || !value) && variable->storage_class != sc_extern);
   if (variable->is_weak && !variable->is_weakref) put_str("__attribute__((weak)) ");
   if (const il_type* t =
           skip_typerefs_until(variable->type, [](const il_type* t) { return bool(t->has_explicit_alignment); });

@@ -127,6 +127,8 @@ void c_gen_state::add_local_name(const il_variable* variable) {
 // Only the function itself knows its labels.
 static bool names_label(const il_constant* value) {
   if (value->kind == ck_address) return value->address_base_kind == abk_label;
+  if (value->kind == ck_label_difference) return true;
+  if (value->kind == ck_init_repeat) return names_label(value->repeated_constant);
   const il_constant* element = value->kind == ck_aggregate ? value->first_element : nullptr;
   while (element && !names_label(element)) element = element->next;
   return element;
