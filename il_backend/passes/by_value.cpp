@@ -1,5 +1,6 @@
 // A struct that a function gets by value is its own: it may change it. Calls pass an address, so what a callee might
 // write to is copied first.
+#include <llvm/Analysis/ValueTracking.h>
 #include <llvm/IR/IRBuilder.h>
 #include <llvm/IR/InstIterator.h>
 #include <llvm/IR/Module.h>
@@ -23,11 +24,21 @@ class ZORILByValueCopies final : public FunctionPass {
 };
 char ZORILByValueCopies::ID;
 
-// Whether it writes to no private memory but its own: then its caller's struct will do.
+// Whether it writes to no private memory but its own: then its caller's struct will do. Pointers that it only reads may
+// lead to others, and those to the struct.
 bool leavesPrivateMemory(const Function& callee) {
-  return callee.onlyReadsMemory() || all_of(callee.args(), [](const Argument& argument) {
-           return !argument.getType()->isPointerTy() || argument.getType()->getPointerAddressSpace() ||
-                  argument.onlyReadsMemory();
+  const auto isOwn = [](const Value* place) {
+    const auto* type = dyn_cast<PointerType>(place->getType());
+    return !type || type->getAddressSpace() || isa<AllocaInst>(getUnderlyingObject(place));
+  };
+  return callee.onlyReadsMemory() || all_of(instructions(callee), [&](const Instruction& instruction) {
+           if (const auto* store = dyn_cast<StoreInst>(&instruction)) return isOwn(store->getPointerOperand());
+           const auto* call = dyn_cast<CallBase>(&instruction);
+           if (!call || call->onlyReadsMemory()) return true;
+           const Function* called = call->getCalledFunction();
+           return called && called->isDeclaration() && all_of(call->args(), [&](const Use& argument) {
+                    return call->onlyReadsMemory(call->getArgOperandNo(&argument)) || isOwn(argument);
+                  });
          });
 }
 
@@ -37,11 +48,15 @@ bool ZORILByValueCopies::runOnFunction(Function& function) {
   SmallVector<CallBase*, 16> calls;
   for (Instruction& instruction : instructions(function))
     if (auto* call = dyn_cast<CallBase>(&instruction))
-      if (const Function* callee = call->getCalledFunction(); callee && !callee->isDeclaration()) calls.push_back(call);
+      if (const Function* callee = call->getCalledFunction(); callee && !callee->isDeclaration() && call->hasByValArgument())
+        calls.push_back(call);
 
   std::map<std::pair<Type*, unsigned>, AllocaInst*> places;   // one call after the other uses them
+  std::map<const Function*, bool> needNone;
   for (CallBase* call : calls) {
-    if (leavesPrivateMemory(*call->getCalledFunction())) continue;
+    const auto [known, isNew] = needNone.try_emplace(call->getCalledFunction());
+    if (isNew) known->second = leavesPrivateMemory(*known->first);
+    if (known->second) continue;
     for (unsigned i = 0; i < call->arg_size(); ++i) {
       if (!call->isByValArgument(i)) continue;
       Type* const type = call->getParamByValType(i);

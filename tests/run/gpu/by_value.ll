@@ -1,6 +1,7 @@
 ; A function may change the struct that it gets by value: its caller's stays as it is. The call of @kept stays a call.
-; RUN: %run -t gpus %s i32[]:3,4,0,0,0 | FileCheck %s
-; CHECK: i32[]:3,4,20,20,3
+; And what it changes by other pointers, found in memory, may be its caller's: the copy stays.
+; RUN: %run -t gpus %s i32[]:3,4,0,0,0,0 | FileCheck %s
+; CHECK: i32[]:3,4,20,20,3,4
 target triple = "zoril-pc-unknown-zoropencl"
 %S = type { i32, [99 x i32] }
 define internal i32 @kept(%S* byval(%S) %s) noinline {
@@ -15,6 +16,13 @@ define internal i32 @inlined(%S* byval(%S) %s) {
   %last = getelementptr %S, %S* %s, i32 0, i32 1, i32 98
   %a = call i32 @kept(%S* byval(%S) %s)
   store volatile i32 %a, i32* %last
+  ret i32 %a
+}
+define internal i32 @through(%S* byval(%S) %s, i32** readonly %place) noinline {
+  %last = getelementptr %S, %S* %s, i32 0, i32 1, i32 98
+  %callers = load i32*, i32** %place
+  store i32 9, i32* %callers
+  %a = load i32, i32* %last
   ret i32 %a
 }
 define void @__OpenCL_k_kernel(i32 addrspace(1)* %y) {
@@ -33,6 +41,11 @@ define void @__OpenCL_k_kernel(i32 addrspace(1)* %y) {
   %after = load volatile i32, i32* %last
   %c = sub i32 %after, 1
   store i32 %c, i32 addrspace(1)* %y4
+  %place = alloca i32*
+  store i32* %last, i32** %place
+  %y5 = getelementptr i32, i32 addrspace(1)* %y, i32 5
+  %d = call i32 @through(%S* byval(%S) %s, i32** %place)
+  store i32 %d, i32 addrspace(1)* %y5
   ret void
 }
 @sgv = internal constant [1 x i8] zeroinitializer
