@@ -78,7 +78,9 @@ bool PointerOrigins::look(const Instruction& instruction) {
       areRelative |= origins == Both;
       areTablesWritten |= origins & Table && isWrite(use);
     } else if (callee && !callee->isDeclaration() && call->getArgOperandNo(&use) < callee->arg_size()) {
-      note(arguments[callee->getArg(call->getArgOperandNo(&use))], origins);
+      const unsigned number = call->getArgOperandNo(&use);
+      const unsigned copy = call->isByValArgument(number) * Private;   // see by_value.cpp
+      note(arguments[callee->getArg(number)], origins | copy);
     } else {
       note(elsewhere, origins);
       areTablesWritten |= call && origins & Table;

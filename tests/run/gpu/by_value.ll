@@ -1,7 +1,7 @@
 ; A function may change the struct that it gets by value: its caller's stays as it is. The call of @kept stays a call.
 ; And what it changes by other pointers, found in memory, may be its caller's: the copy stays.
-; RUN: %run -t gpus %s i32[]:3,4,0,0,0,0 | FileCheck %s
-; CHECK: i32[]:3,4,20,20,3,4
+; RUN: %run -t gpus %s i32[]:3,4,0,0,0,0,0 | FileCheck %s
+; CHECK: i32[]:3,4,20,20,3,4,65
 target triple = "zoril-pc-unknown-zoropencl"
 %S = type { i32, [99 x i32] }
 define internal i32 @kept(%S* byval(%S) %s) noinline {
@@ -25,6 +25,14 @@ define internal i32 @through(%S* byval(%S) %s, i32** readonly %place) noinline {
   %a = load i32, i32* %last
   ret i32 %a
 }
+@table = internal constant { i32 } { i32 5 }
+define internal i32 @changed({ i32 }* byval({ i32 }) %s) noinline {
+  %place = getelementptr { i32 }, { i32 }* %s, i32 0, i32 0
+  %a = load volatile i32, i32* %place
+  %b = add i32 %a, 1
+  store volatile i32 %b, i32* %place
+  ret i32 %b
+}
 define void @__OpenCL_k_kernel(i32 addrspace(1)* %y) {
   %s = alloca %S
   %last = getelementptr %S, %S* %s, i32 0, i32 1, i32 98
@@ -46,6 +54,12 @@ define void @__OpenCL_k_kernel(i32 addrspace(1)* %y) {
   %y5 = getelementptr i32, i32 addrspace(1)* %y, i32 5
   %d = call i32 @through(%S* byval(%S) %s, i32** %place)
   store i32 %d, i32 addrspace(1)* %y5
+  %y6 = getelementptr i32, i32 addrspace(1)* %y, i32 6
+  %e = call i32 @changed({ i32 }* byval({ i32 }) @table)
+  %ten = mul i32 %e, 10
+  %still = load volatile i32, i32* getelementptr ({ i32 }, { i32 }* @table, i32 0, i32 0)
+  %f = add i32 %ten, %still
+  store i32 %f, i32 addrspace(1)* %y6
   ret void
 }
 @sgv = internal constant [1 x i8] zeroinitializer
