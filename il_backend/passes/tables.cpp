@@ -72,7 +72,7 @@ bool PointerOrigins::look(const Instruction& instruction) {
     if (isFollowed || isa<ICmpInst>(instruction) || instruction.isLifetimeStartOrEnd() ||
         (call && !call->isArgOperand(&use)))
       continue;
-    const Function* callee = call ? call->getCalledFunction() : nullptr;
+    const auto* callee = call ? dyn_cast<Function>(call->getCalledOperand()->stripPointerCasts()) : nullptr;
     const unsigned origins = of(use);
     if (isAccess(use)) {
       areRelative |= origins == Both;
