@@ -49,25 +49,23 @@ class Image {
         write(element, at + i * layout.getTypeAllocSize(element->getType()));
       }
     } else if (const Optional<uint64_t> address = addressOf(constant)) {
-      write(APInt(layout.getPointerSizeInBits(), *address), at);
+      write(APInt(layout.getTypeSizeInBits(constant->getType()), *address), at);
     } else {
       report_fatal_error("The constant " + name + " holds an address, which isn't known before the program runs.",
                          /*gen_crash_diag=*/false);
     }
   }
-  // Of other constant data, from the beginning of them all; or one that is given as a number.
+  // Of other constant data, from the beginning of them all, also as a number; or one that is given as a number.
   Optional<uint64_t> addressOf(const Constant* constant) const {
     GlobalValue* global;
     APInt offset;
     if (const auto* cast = dyn_cast<ConstantExpr>(constant); cast && cast->getOpcode() == Instruction::IntToPtr)
       if (const auto* number = dyn_cast<ConstantInt>(cast->getOperand(0))) return number->getZExtValue();
-    const auto* type = dyn_cast<PointerType>(constant->getType());
-    const bool isTable = type && type->getAddressSpace() == ZORIL::Private;
-    if ((isTable || (type && type->getAddressSpace() == ZORIL::Constant)) &&
-        IsConstantOffsetFromGlobal(const_cast<Constant*>(constant), global, offset, layout))
-      if (const int32_t begin = module.getConstantOffset(global->getName()); begin >= 0)
-        return begin + offset.getSExtValue() + (isTable ? PointerOrigins::kFirstTable : 0);
-    return None;
+    if (!IsConstantOffsetFromGlobal(const_cast<Constant*>(constant), global, offset, layout)) return None;
+    const int32_t begin = module.getConstantOffset(global->getName());
+    const bool isTable = global->getAddressSpace() == ZORIL::Private;
+    if (begin < 0) return None;
+    return begin + offset.getSExtValue() + (isTable ? PointerOrigins::kFirstTable : 0);
   }
   void write(const APInt& value, uint64_t at) {
     for (unsigned bit = 0; bit < value.getBitWidth(); bit += 8, ++at)

@@ -89,6 +89,16 @@ kernel void filled(global int* y, int n) {
   y[i] = rows[i][n] + rows[i][n - 1];
 }
 
+// Addresses of both kinds as numbers.
+// RUN: for t in host gpus "gpus -w"; do %run -t $t -k counted %s i32[2]:0; done | FileCheck --check-prefix COUNTED %s
+// COUNTED-COUNT-3: i32[]:32,2
+constant size_t place = (size_t)&three[1];
+static const size_t places[] = {0, (size_t)&downs[2]};
+kernel void counted(global int* y) {
+  y[0] = *(constant int*)place;
+  y[1] = *(const int*)places[get_global_size(0)];
+}
+
 // A function that stays gets pointers to them and to private memory, which it also changes. Tables hold addresses.
 // RUN: for t in host gpus "gpus -w"; do %run -t $t -k either -g 4 -l 4 %s i32[8]:0 i32:1; done \
 // RUN:   | FileCheck --check-prefix EITHER %s
