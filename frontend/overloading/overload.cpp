@@ -659,7 +659,8 @@ static void add_associated_candidates(const symbol* set, const call_arguments& a
     const auto known_end = candidates.begin() + known_count;
     const auto is_known = [&](const candidate_function& added) {
       const auto is_same = [&](const candidate_function& known) {        // extern "C" f is one in all namespaces
-        return known.function == added.function ||
+        const symbol *a = known.made_from, *b = added.made_from;         // f<3>(x): there, 3 was read for this f
+        return known.function == added.function || (a && b && a->template_supplement == b->template_supplement) ||
                (known.function->routine->linkage == lk_c && added.function->routine->linkage == lk_c);
       };
       return std::any_of(candidates.begin(), known_end, is_same);

@@ -36,6 +36,9 @@ bool takes_constant(const template_param& param, const il_constant& value) {
   il_type *type = skip_typerefs(param.type), *given = skip_typerefs(value.type);
   if (is_enum_type(type)) return f_identical_types(type, given);
   if (is_integral_type(type)) return value.kind == ck_integer && (is_integral_type(given) || is_enum_type(given));
+  const il_type* reference = is_reference_type(type) ? type : is_reference_type(given) ? given : nullptr;
+  const bool are_alike = is_reference_type(type) == is_reference_type(given);
+  if (reference && !are_alike && !is_function_type(reference->pointed_type)) return false;       // x is no &x
   if (is_reference_type(type)) type = skip_typerefs(type->pointed_type);
   else if (type->kind == tk_pointer && given->kind == tk_pointer) type = skip_typerefs(type->pointed_type);
   if (given->kind == tk_pointer) given = skip_typerefs(given->pointed_type);

@@ -873,7 +873,9 @@ TEST(Templates, TypesOfValues) {
       // The argument's namespace is asked, too, and has both.
       {R"(struct A { int a, f(); } o; template <class T, int T::*> char f(T &); template <class T, int (T::*)()> int &f(T &);
           int &a = f<A, &A::f>(o);
-          int b = f<A, 3>(o);)",
+          int b = f<A, 3>(o);
+          template <int> char g(A &); template <const int &> int &g(A &); char c = g<3>(o); extern int n; int &d = g<n>(o);
+          template <char> char h(int); template <bool, class T> int &h(T &); int &e = h<3>(o);)",
        "3:307"},
   });
 }
