@@ -26,6 +26,7 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/message_text.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/constant.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
@@ -893,12 +894,14 @@ class call_deduction {
         twf_return | twf_params | twf_this_class | twf_template_args);
   }
 
-  // An array's bound has the type of the parameter.
+  // An array's bound has the type of the parameter, and so has an address that was read for another template.
   static void convert(il_template_arg& arg, const template_param& param) {
-    if (param.kind != sk_constant || arg.constant->kind != ck_integer || param.type_tokens.first) return;
-    if (f_identical_types(arg.constant->type, param.type)) return;
-    il_constant* copy = alloc_file_scope_constant(ck_integer);
-    copy->integer_value = arg.constant->integer_value;
+    if (param.kind != sk_constant || param.type_tokens.first) return;
+    const il_constant& given = *arg.constant;
+    if ((given.kind != ck_integer && given.kind != ck_address) || f_identical_types(given.type, param.type)) return;
+    il_constant* copy = alloc_file_scope_constant(given.kind);
+    if (given.kind == ck_integer) copy->integer_value = given.integer_value;
+    else copy_constant_contents(&given, copy);
     copy->type = param.type;
     arg.constant = copy;
   }

@@ -1,8 +1,8 @@
 // Packs of a class in its member templates, inside and outside, also as types of their parameters; packs of members and
 // functions; default arguments of parameters that are templates;
 // defaults in the names of the declaration that gives them, though a later one names the parameters otherwise.
-// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0 -Wf,--c++11" %s i32[28]:0 | FileCheck %s
-// CHECK: i32[]:1,2,5,5,9,1,4,22,109,24,2,3,9,9,9,7,18,36,18,10,7,0,1,301,122,92,504,5
+// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0 -Wf,--c++11" %s i32[29]:0 | FileCheck %s
+// CHECK: i32[]:1,2,5,5,9,1,4,22,109,24,2,3,9,9,9,7,18,36,18,10,7,0,1,301,122,92,504,5,9
 template <class... T> struct Row { };
 template <class T, class... U> struct K {
   template <class I> struct J { static int g() { return 1; } };
@@ -58,6 +58,11 @@ template <class X, X Y, class Z> struct Spread { enum { v = Y * 100 + Z::n }; };
 template <template <class> class C, class T = C<int> > struct Taking;
 template <template <class> class T, class C> struct Taking { enum { v = C::n + sizeof(T<int>) }; };
 
+// The same function, whether its name or its argument tells the namespace.
+int counted;
+template <class> void count();
+namespace Far { struct S { }; template <const int *p> int count(S) { static int n = *p + 4; return n++; } }
+
 extern "C" void test(int *o) {
   typedef K<int, char, int> A;
   const Point point = {1, 2, 3};
@@ -66,6 +71,7 @@ extern "C" void test(int *o) {
                A::f(Row<int, char, int>(), (short *)0), A::g(3, 'a', 4), A().m(function), A::D<int *>::v, A::D<int &, Row<int, char, int>>::v,
                A(1, 2, 3).n, X<P>::g(), X<Q>::g(), Y<R>::g(), Z<P>::g(), sizeof(W<int, Q>), both<P>(), taken((P<short, char> *)0),
                Types<int, char>::Values<3, 4>::sum(), Types<>::Values<>::count, Types<int>::After<char, 5>::count,
-               number<&Point::z, &Point::x>(point), call<one, two, two>(), Renamed<short>::v, Spread<int>::v, Taking<Traits>::v};
+               number<&Point::z, &Point::x>(point), call<one, two, two>(), Renamed<short>::v, Spread<int>::v, Taking<Traits>::v,
+               Far::count<&counted>(Far::S()) + count<&counted>(Far::S())};
   for (int i = 0; i < sizeof all / sizeof *all; ++i) o[i] = all[i];
 }
