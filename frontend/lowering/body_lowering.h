@@ -136,9 +136,11 @@ class body_lowering {
   il_expr_node* lower_new(il_expr_node* node);
   il_expr_node* lower_new_array(il_expr_node* memory, il_dynamic_init* init, il_type* element, il_expr_node* count,
                                 uint64_t prefix, il_routine* frees, const std::vector<il_expr_node*>& noted);
-  il_expr_node* guard_memory(il_routine* frees, il_expr_node* memory, const std::vector<il_expr_node*>& noted);
+  il_expr_node* guard_memory(il_routine* frees, il_expr_node* memory, const std::vector<il_expr_node*>& noted,
+                             il_variable* flag = nullptr);
   il_expr_node* lower_delete(il_expr_node* node);
   il_expr_node* free_own_memory();     // of a destructor's object, when it is asked to; null: it never is
+  il_expr_node* guard_own_memory();
 
   // --- Exceptions (exceptions.cpp); without them these do nothing ---
 

@@ -574,12 +574,12 @@ static il_routine* make_freeing_routine(il_routine* frees, const std::vector<il_
 // While its object begins or ends, an exception gives the memory back. `frees` may be null; `noted`: the variables with
 // what it takes besides.
 il_expr_node* body_lowering::guard_memory(il_routine* frees, il_expr_node* memory,
-                                          const std::vector<il_expr_node*>& noted) {
+                                          const std::vector<il_expr_node*>& noted, il_variable* flag) {
   if (!frees) return nullptr;
   il_type* part = make_pointer_type(void_type());
   if (noted.empty()) {                 // one part, even where it holds arrays
     il_expr_node* object = make_indirection_operation(make_cast_operation(memory, make_pointer_type(part)));
-    return enter_part({object, frees, nullptr, nullptr, destruct_all});
+    return enter_part({object, frees, nullptr, flag, destruct_all});
   }
   il_type* type = make_array_type(part, noted.size() + 1);
   set_type_size(type);
@@ -591,8 +591,7 @@ il_expr_node* body_lowering::guard_memory(il_routine* frees, il_expr_node* memor
         work, assignment(part_of_table(first_element(variable_object(parts)), i), make_cast_operation(value, part)));
   }
   il_expr_node* object = make_indirection_operation(first_element(variable_object(parts)));
-  return sequence(
-      work, enter_part({object, make_freeing_routine(frees, noted), nullptr, nullptr, destruct_all}));
+  return sequence(work, enter_part({object, make_freeing_routine(frees, noted), nullptr, flag, destruct_all}));
 }
 
 il_expr_node* body_lowering::lower_new(il_expr_node* node) {
@@ -710,6 +709,19 @@ il_expr_node* body_lowering::free_own_memory() {
   asked->next = call_operator_delete(frees, make_variable_operand(this_), size_operand(class_type->size));
   asked->next->next = as_void(make_integer_operand(0, ik_int));
   return make_operation(eok_question, void_type(), asked);
+}
+
+// The same when an exception leaves it.
+il_expr_node* body_lowering::guard_own_memory() {
+  const il_type* class_type = skip_typerefs(skip_typerefs(this_->type)->pointed_type);
+  il_routine* frees = class_type->class_supplement->operator_delete_routine;
+  il_variable* asked = make_temporary(integer_type(ik_int));
+  il_expr_node* work = assignment(
+      variable_object(asked), binary(eok_eq, asked->type, make_variable_operand(parts_),
+                                     make_integer_operand(destruct_and_free, ik_int)));
+  std::vector<il_expr_node*> noted;
+  if (routine_supplement_of(frees).param_types->next) noted.push_back(keep(size_operand(class_type->size), work));
+  return sequence(work, guard_memory(frees, make_variable_operand(this_), noted, asked));
 }
 
 il_expr_node* body_lowering::lower_delete(il_expr_node* node) {

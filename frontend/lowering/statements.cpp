@@ -147,8 +147,11 @@ void body_lowering::begin_object(statements& out) {
   if (routine_->special_kind == sfk_destructor) {
     choose_tables(out);
     set_table_pointers(out);
-    if (il_expr_node* frees = routine_->is_virtual ? free_own_memory() : nullptr)
+    if (il_expr_node* frees = routine_->is_virtual ? free_own_memory() : nullptr) {
       live_.push_back({nullptr, nullptr, nullptr, nullptr, 0, frees});
+      const bool may_fail = function_->constructor_inits || !does_nothing(function_->statement->body);
+      if (opt.exceptions && may_fail) add_work(guard_own_memory(), out);
+    }
     const size_t first = live_.size();
     note_members_to_destroy();
     const bool ends_at_once =

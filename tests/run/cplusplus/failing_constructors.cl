@@ -21,7 +21,7 @@ struct T {
 };
 struct M { T a, b[2]; T c; M() {} M(int) : b() { throw 'x'; } };
 struct D : M { T d; D() : M() {} D(const T &t) : d(t) {} };
-struct V : virtual T { T v; };
+struct V : virtual T { T v; virtual ~V() {} };
 struct W : virtual T { T w; };
 struct X : V, W { T x; X() {} };
 static int run(int which) {
