@@ -75,6 +75,13 @@ static bool has_mutable_part(il_type* type) {
   return is_class_kind(object->kind) && object->has_mutable_member;
 }
 
+// A function's own variable leaves its name to the functions and variables that others see: "f.count".
+static std::string globalName(const il_variable* variable) {
+  const bool isOwn = variable->is_local && variable->storage_class == sc_static && !variable->has_external_name &&
+                     variable->name && variable->enclosing_routine;
+  return (isOwn ? variable->enclosing_routine->name + std::string(".") : "") + variableName(variable).str();
+}
+
 void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
   const bool hasInitializer = variable->init_kind != initk_none;
   const bool isKeptUnnamed = variable->is_used && !opt.opencl_level && isDefined(variable);
@@ -107,7 +114,7 @@ void T2lTranslator::translateGlobalVariable(il_variable* variable, bool force) {
     auto* global = new llvm::GlobalVariable(
         module, valueType, isConstant,
         linkageOf(variable->storage_class, variable->is_weak, isDefined(variable), mayBeRepeated), nullptr,
-        variableName(variable), nullptr, llvm::GlobalValue::NotThreadLocal, variableAddressSpace(variable->type));
+        globalName(variable), nullptr, llvm::GlobalValue::NotThreadLocal, variableAddressSpace(variable->type));
     global->setAlignment(llvm::Align(alignmentOf(variable->type)));
     applyVisibility(variable->visibility, global);
     if (variable->section_name) global->setSection(variable->section_name);

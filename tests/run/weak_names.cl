@@ -6,7 +6,7 @@
 // KEPT-DAG: t called
 // KEPT-DAG: d kept
 // KEPT-DAG: b empty
-// KEPT-DAG: d local
+// KEPT-DAG: d called.local
 // KEPT-DAG: V weak
 #ifdef OTHER
 int here(int x) { return x + 1; }
