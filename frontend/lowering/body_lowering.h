@@ -85,6 +85,7 @@ class body_lowering {
   void lower_return(il_statement* s, statements& out);
   void lower_init(il_statement* s, statements& out);
   il_expr_node* lower_condition(il_expr_node* condition);  // what it declares stays in live_
+  void note_own_memory(statements& out);
   void begin_object(statements& out);
   void add_constructor_inits(statements& out);
   void choose_tables(statements& out);

@@ -124,6 +124,7 @@ void body_lowering::run() {
   find_returned_variable();
   statements body{};
   error_position = function_->statement->position;
+  if (routine_->special_kind == sfk_destructor && routine_->is_virtual) note_own_memory(body);
   if (!is_function_try_block(function_->statement)) begin_object(body);
   lower_list(function_->statement->body, body);
   if (control_goes_on(body)) {
@@ -141,17 +142,21 @@ void body_lowering::run() {
   count_records(tr_live_object, sizeof(live_object), live_.capacity());
 }
 
+// It outlives the handlers of a function try block.
+void body_lowering::note_own_memory(statements& out) {
+  il_expr_node* frees = free_own_memory();
+  if (!frees) return;
+  live_.push_back({nullptr, nullptr, nullptr, nullptr, 0, frees});
+  const bool may_fail = function_->constructor_inits || !does_nothing(function_->statement->body);
+  if (opt.exceptions && may_fail) add_work(guard_own_memory(), out);
+}
+
 // What a constructor makes and a destructor ends besides the work of its body.
 void body_lowering::begin_object(statements& out) {
   if (routine_->special_kind == sfk_constructor) add_constructor_inits(out);
   if (routine_->special_kind == sfk_destructor) {
     choose_tables(out);
     set_table_pointers(out);
-    if (il_expr_node* frees = routine_->is_virtual ? free_own_memory() : nullptr) {
-      live_.push_back({nullptr, nullptr, nullptr, nullptr, 0, frees});
-      const bool may_fail = function_->constructor_inits || !does_nothing(function_->statement->body);
-      if (opt.exceptions && may_fail) add_work(guard_own_memory(), out);
-    }
     const size_t first = live_.size();
     note_members_to_destroy();
     const bool ends_at_once =
