@@ -757,7 +757,8 @@ typedef struct VtcHostImage {
 
 /* A pipe argument is the address of this record. A host sets `maxPackets`, at most 2^30, and everything else to zero;
  * from then on kernels and the host's next kernels find in it what was written. Behind the record lie the packets, as
- * many bytes each as their type has (12 for a float3), and from the next multiple of 4 on a uint32_t for each packet. */
+ * many bytes each as their type has (12 for a float3, but 16 in SPIR that clang wrote), and from the next multiple of 4
+ * on a uint32_t for each packet. */
 typedef struct VtcHostPipe {
   uint32_t maxPackets;
   uint32_t state[31];

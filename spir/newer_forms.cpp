@@ -5,6 +5,7 @@
 //     %opencl.sampler_t addrspace(2)*                          i32
 //     ptr __translate_sampler_initializer(i32 20)              i32, and reencodeSamplers() takes the call away
 //     %opencl.event_t* addrspace(4)*                           %opencl.event_t**
+//     i32 __read_pipe_2(pipe, ptr, i32 size, i32 alignment)    __read_pipe_internal_user, the library's for structures
 //
 // After this step it is as on the right. Programs only hand images, samplers and events on, so it's enough to change
 // the types of what holds them. A module that does more with them stays as it is.
@@ -163,6 +164,30 @@ void adoptObjects(Module& module) {
   }
 }
 
+// ---- Pipes, whose functions the standard doesn't have
+
+void adoptPipes(Module& module) {
+  for (Function& function : make_early_inc_range(module)) {
+    StringRef stem = function.getName();
+    const bool isOfId = stem.startswith("_Z19is_valid_reserve_id");
+    const bool isOfPipe = stem.startswith("__") && stem.contains("_pipe") && !stem.contains("_internal_");
+    if (!function.isDeclaration() || !(isOfId || isOfPipe)) continue;
+    const bool copies = stem.consume_back("_2"), copiesReserved = stem.consume_back("_4");   // the number of arguments
+    if (!stem.consume_back("_ro")) stem.consume_back("_wo");
+    const std::string name = isOfId ? "is_valid_reserve_id" : (stem + (copiesReserved ? "_reserved" : "") + "_internal_user").str();
+    // Only those that copy a packet are told its alignment.
+    const unsigned count = function.arg_size() - (isOfPipe && !copies && !copiesReserved);
+    auto* type = FunctionType::get(function.getReturnType(), function.getFunctionType()->params().take_front(count), false);
+    const FunctionCallee callee = module.getOrInsertFunction(name, type);
+    for (User* user : make_early_inc_range(function.users()))
+      if (auto* call = dyn_cast<CallInst>(user)) {
+        const SmallVector<Value*, 6> arguments(call->arg_begin(), call->arg_begin() + count);
+        call->replaceAllUsesWith(CallInst::Create(callee, arguments, "", call));
+        call->eraseFromParent();
+      }
+  }
+}
+
 // ---- What is known of kernels
 
 void listKernels(Module& module) {
@@ -189,5 +214,6 @@ void listKernels(Module& module) {
 
 void spir::adoptNewerForms(Module& module) {
   adoptObjects(module);
+  adoptPipes(module);
   listKernels(module);
 }

@@ -1,6 +1,7 @@
 // What one kernel writes into a pipe, the next one reads.
 // RUN: %run -k write,read -g 12 -l 4 -o '-cl-std=CL2.0 -w' %s pipe:4,10 pipe:12,12 pipe:12,100 i32[8]:0 | FileCheck %s
 // RUN: %run -k write,read,write,read -g 12 -l 4 -o '-cl-std=CL2.0 -w -O0' %s pipe:4,10 pipe:12,12 pipe:12,100 i32[8]:0 | FileCheck --check-prefix=TWICE %s
+// RUN: %spircc --today -cl-std=CL2.0 %s > %t.ll && %run -k write,read -g 12 -l 4 %t.ll pipe:4,10 pipe:12,12 pipe:16,100 i32[8]:0 | FileCheck %s
 // CHECK: i32[]:55,10,2,66,132,12,0,9
 // TWICE: i32[]:110,20,4,132,264,24,0,18
 struct packet { int a; short b; char c[5]; };
