@@ -63,7 +63,9 @@ bool type_in_builtin_category(il_type* type, char letter) {
     case 'V': return is_vector_type(type);
     case 'W': return is_vector_type(type) && is_integral_type(skip_typerefs(type)->element_type);
     case 'D': case 'S': return is_integral_type(type);
-    case 'B': return is_arithmetic_type(type) || pointee || skip_typerefs(type)->kind == tk_ptr_to_member;
+    case 'B':
+      return is_arithmetic_type(type) || pointee || skip_typerefs(type)->kind == tk_ptr_to_member ||
+             skip_typerefs(type)->kind == tk_nullptr;
     case 'E': return opt.enum_overloading && is_enum_type(type);
     case 'P': return pointee;
     case 'O': return pointee && !is_function_type(pointee) && !is_void_type(pointee);

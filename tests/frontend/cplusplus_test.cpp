@@ -117,7 +117,7 @@ TEST(CPlusPlus, RvalueReferencesAndNullptr) {
           int f(S<int> &s) { using E = enum { e = sizeof(S<int>::C) }; E k = e; return s.a.x + s.b->y + k; })",
        ""},
       {R"(using P = int *; struct S { using T = P; T t; explicit operator bool() const; }; S s; int i; P p = &i;
-          int f() { return s ? 1 : !s && static_cast<bool>(s) ? 2 : 3; }
+          int f() { return s ? 1 : !s && static_cast<bool>(s) ? 2 : s && nullptr ? 4 : 3; }
           bool b = s;
           int j = s + 1;)",
        "3:416 4:352"},
