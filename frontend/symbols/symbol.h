@@ -163,12 +163,15 @@ struct symbol {
       bool is_using_decl : 1;
       uint8_t projection_filter : 3;   // of the lookup that found it in a base: lookup_options
     };
-    symbol* overloads;               // linked by next_in_scope
+    struct {
+      symbol* overloads;             // linked by next_in_scope
+      cached_token* written_args;    // of f<3>(x): x may know another f, which reads them, too
+    };
     param_id* parameter;
     struct {
       template_symbol_supplement* template_supplement;
       il_template_arg* explicit_args;
-      bool has_explicit_args : 1;
+      bool has_explicit_args : 1, has_wrong_args : 1;
     };  // f<int>
     struct { il_namespace* assoc_namespace; namespace_symbol_supplement* namespace_supplement; };
     symbol* projected_symbol;        // namespace projection

@@ -26,7 +26,6 @@
 #include "frontend/diagnostics/diag_state.h"
 #include "frontend/diagnostics/message_text.h"
 #include "frontend/il/alloc.h"
-#include "frontend/il/constant.h"
 #include "frontend/il/entity_list.h"
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
@@ -821,19 +820,13 @@ class call_deduction {
     return false;
   }
 
-  // They may have been read for another template of this name.
+  // Templates that take types alone share what was read.
   bool explicit_args_fit() const {
-    const auto fits = [this](uint32_t position, const il_template_arg& arg) {
-      const template_param& param = of_.params[position];
-      return arg.kind == (param.kind == sk_type ? tak_type : param.kind == sk_constant ? tak_nontype : tak_template) &&
-             (arg.kind != tak_nontype || takes_constant(of_, param, *arg.constant, deduced_.list(position))) &&
-             (arg.kind != tak_template || takes_template(param, arg));
-    };
-    for (uint32_t i = 0; i < deduced_.given_count; ++i)
-      if (!fits(i, *deduced_.values[i])) return false;
+    for (size_t i = 0; i < deduced_.given_count; ++i)
+      if (!kinds_fit(of_.params[i], *deduced_.values[i])) return false;
     for (const deduced_pack& pack : deduced_.packs)
       for (const il_template_arg* element : pack.elements)
-        if (!fits(pack.position, *element)) return false;
+        if (!kinds_fit(of_.params[pack.position], *element)) return false;
     return true;
   }
 
@@ -894,14 +887,12 @@ class call_deduction {
         twf_return | twf_params | twf_this_class | twf_template_args);
   }
 
-  // An array's bound has the type of the parameter, and so has an address that was read for another template.
+  // An array's bound has the type of the parameter.
   static void convert(il_template_arg& arg, const template_param& param) {
-    if (param.kind != sk_constant || param.type_tokens.first) return;
-    const il_constant& given = *arg.constant;
-    if ((given.kind != ck_integer && given.kind != ck_address) || f_identical_types(given.type, param.type)) return;
-    il_constant* copy = alloc_file_scope_constant(given.kind);
-    if (given.kind == ck_integer) copy->integer_value = given.integer_value;
-    else copy_constant_contents(&given, copy);
+    if (param.kind != sk_constant || arg.constant->kind != ck_integer || param.type_tokens.first) return;
+    if (f_identical_types(arg.constant->type, param.type)) return;
+    il_constant* copy = alloc_file_scope_constant(ck_integer);
+    copy->integer_value = arg.constant->integer_value;
     copy->type = param.type;
     arg.constant = copy;
   }
@@ -1060,6 +1051,7 @@ class call_deduction {
 };
 
 template <class From> symbol* instance_for(symbol* function_template, const From& from) {
+  if (function_template->has_wrong_args) return nullptr;
   traced t(4, "function_template_call_argument_deduction");
   call_deduction deduction(function_template);
   template_args args;

@@ -30,19 +30,8 @@ uint32_t hash_type_argument(const il_type* type) {
 
 } // namespace
 
-bool takes_constant(const template_param& param, const il_constant& value) {
-  if (param.type_tokens.first || !param.type || is_template_dependent_type(param.type)) return true;
-  if (value.kind == ck_template_param || value.kind == ck_error) return true;
-  il_type *type = skip_typerefs(param.type), *given = skip_typerefs(value.type);
-  if (is_enum_type(type)) return f_identical_types(type, given);
-  if (is_integral_type(type)) return value.kind == ck_integer && (is_integral_type(given) || is_enum_type(given));
-  const il_type* reference = is_reference_type(type) ? type : is_reference_type(given) ? given : nullptr;
-  const bool are_alike = is_reference_type(type) == is_reference_type(given);
-  if (reference && !are_alike && !is_function_type(reference->pointed_type)) return false;       // x is no &x
-  if (is_reference_type(type)) type = skip_typerefs(type->pointed_type);
-  else if (type->kind == tk_pointer && given->kind == tk_pointer) type = skip_typerefs(type->pointed_type);
-  if (given->kind == tk_pointer) given = skip_typerefs(given->pointed_type);
-  return f_identical_types(type, given);
+bool kinds_fit(const template_param& param, const il_template_arg& arg) {
+  return arg.kind == (param.kind == sk_type ? tak_type : param.kind == sk_constant ? tak_nontype : tak_template);
 }
 
 static bool same_kinds(const template_params& wanted, const template_params& given) {

@@ -375,10 +375,6 @@ class argument_scanner {
   il_list<il_template_arg> args_{};
 };
 
-bool kinds_fit(const template_param& param, const il_template_arg& arg) {
-  return arg.kind == (param.kind == sk_type ? tak_type : param.kind == sk_constant ? tak_nontype : tak_template);
-}
-
 // default-template-argument: type-name | constant | template
 // `of`: null where the default is written.
 bool read_default_argument(template_symbol_supplement* of, const template_param& param, template_args args,
@@ -427,16 +423,6 @@ bool takes_template(template_symbol_supplement& of, const template_param& param,
   const template_params &wanted = param.own->template_supplement->params,
                         &given = arg.assoc_template->symbol->template_supplement->params;
   return takes_template(param, arg) && computed_types_fit(&of, wanted, given, before);
-}
-
-bool takes_constant(template_symbol_supplement& of, const template_param& param, const il_constant& value,
-                    template_args before) {
-  if (!param.type_tokens.first) return takes_constant(param, value);
-  template_param known = param;
-  trial_reading trial;
-  known.type = type_of_parameter(&of, param, before);
-  known.type_tokens = {};
-  return !trial.has_failed() && takes_constant(known, value);
 }
 
 il_template_arg* default_template_argument(template_symbol_supplement& of, const template_param& param, template_args args) {
@@ -588,12 +574,6 @@ static std::vector<symbol*> function_templates_of(symbol* named) {
   return all;
 }
 
-symbol* make_function_template_id(symbol* named, template_args args) {
-  symbol* set = make_overload_set_like(named);
-  for (const symbol* function : function_templates_of(named)) add_with_arguments(set, function, args);
-  return set;
-}
-
 // template-args: '<' (argument '...'? (',' argument '...'?)*)?
 template_args scan_template_args() { return argument_scanner(nullptr).scan(); }
 
@@ -607,43 +587,80 @@ static bool has_unknown(const il_template_arg* args) {
   return args;
 }
 
+// At "<". What an argument means depends on the parameter: f<g> may be the address of g, or g itself.
+static template_args read_template_args(const symbol* function, const token_cache& tokens) {
+  const token_replay replay(tokens);
+  return argument_scanner(function->template_supplement).scan();
+}
+
+static bool takes_types_alone(const symbol* function) {
+  const template_params& params = function->template_supplement->params;
+  return std::all_of(params.begin(), params.end(), [](const template_param& p) { return p.kind == sk_type; });
+}
+
+// One of the set that has read the arguments as the function would: itself, or one that takes types alone, as this does.
+static const symbol* same_reader(const symbol* set, const symbol* function) {
+  const symbol* known = set->overloads;
+  while (known && (known->has_wrong_args || (known->template_supplement != function->template_supplement &&
+                                             !(takes_types_alone(known) && takes_types_alone(function)))))
+    known = known->next_in_scope;
+  return known;
+}
+
+// Those of the name that take the arguments, which `written` may have read. False: there may be more, but nobody knows yet.
+static bool add_template_ids(symbol* set, symbol* named, const token_cache& tokens, const symbol* written) {
+  bool is_known = true;
+  for (const symbol* function : function_templates_of(named)) {
+    const symbol* known = same_reader(set, function);
+    if (!known) known = same_reader(written, function);
+    const trial_reading trial;
+    template_args args = known ? known->explicit_args : read_template_args(function, tokens);
+    if (trial.has_failed()) continue;
+    if (has_unknown(args)) is_known = false;
+    else add_with_arguments(set, function, args);
+  }
+  return is_known;
+}
+
+symbol* same_template_id(const symbol* written, symbol* named) {
+  symbol* set = make_overload_set_like(named);
+  add_template_ids(set, named, {written->written_args, nullptr}, written);
+  return set;
+}
+
+bool report_wrong_args(const symbol* written) {
+  const symbol* first = written->kind == sk_overloaded_function ? written->overloads : nullptr;
+  if (!first || first->kind != sk_function_template || !first->has_wrong_args) return false;
+  const uint32_t errors = diag.error_count;
+  read_template_args(first, {written->written_args, nullptr});
+  return diag.error_count != errors;
+}
+
+static bool names_other_template(const symbol* named) {
+  for (symbol* s : {named->header->symbols, named->header->inactive_symbols})
+    for (; s; s = s->next_homonym)
+      if (!s->is_class_member && s != named && template_named(s) && template_named(s) != named) return true;
+  return false;
+}
+
 // function-template-id: template-args
 // Null: an error, or nobody knows yet.
 static symbol* scan_function_template_id(symbol* named) {
-  const std::vector<symbol*> all = function_templates_of(named);
-  const auto takes_values = [](const symbol* function) {
-    const template_params& params = function->template_supplement->params;
-    return std::any_of(params.begin(), params.end(), [](const template_param& p) { return p.kind != sk_type; });
-  };
-  if (std::none_of(all.begin(), all.end(), takes_values)) {
-    template_args args = scan_template_args();
-    return has_unknown(args) ? nullptr : make_function_template_id(named, args);
-  }
-  // What an argument means depends on the parameter: f<g> may be the address of g, or g itself.
   token_cache tokens{};
   cache_template_argument_list(tokens);
   cache_curr_token(tokens);
   terminate_token_cache(tokens);
   symbol* set = make_overload_set_like(named);
-  const auto read_for = [&](const symbol* function) {
-    token_replay replay(tokens);
-    template_args args = argument_scanner(function->template_supplement).scan();
-    if (!has_unknown(args)) add_with_arguments(set, function, args);
-  };
-  for (const symbol* function : all) {
-    const symbol* before = set->overloads;
-    trial_reading trial;
-    read_for(function);
-    if (trial.has_failed()) set->overloads = const_cast<symbol*>(before);
+  const bool is_known = add_template_ids(set, named, tokens, set);
+  const bool may_mean_others = next_token() == tok_lparen && !named->is_class_member;    // f<3>(x), and x tells which
+  if (!set->overloads) {
+    const symbol* function = function_templates_of(named)[0];
+    const bool is_wrong = is_known && may_mean_others && names_other_template(named);
+    template_args args = is_wrong ? nullptr : read_template_args(function, tokens);      // and say what is wrong
+    if (!has_unknown(args)) add_with_arguments(set, function, args), set->overloads->has_wrong_args = is_wrong;
   }
-  if (!set->overloads && next_token() == tok_lparen) {       // perhaps g<int>(x) means another g that x tells
-    trial_reading trial;
-    token_replay replay(tokens);
-    template_args args = scan_template_args();
-    if (!trial.has_failed() && !has_unknown(args)) set = make_function_template_id(named, args);
-  }
-  if (!set->overloads) read_for(all[0]);                 // and say what is wrong
-  discard_token_cache(tokens);
+  if (may_mean_others) set->written_args = tokens.first;
+  else discard_token_cache(tokens);
   return set->overloads ? set : nullptr;
 }
 

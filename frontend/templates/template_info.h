@@ -161,8 +161,8 @@ const il_type* class_around(const il_type* class_type);  // null: it is no membe
 bool same_kind(const template_param& a, const template_param& b);    // whatever types depend on other parameters
 bool same_parameters(const template_params& a, const template_params& b);      // but for names and defaults
 
+bool kinds_fit(const template_param& param, const il_template_arg& arg);
 // Does the parameter take the argument, as it is written?
-bool takes_constant(const template_param& param, const il_constant& value);
 bool takes_template(const template_param& param, const il_template_arg& arg);
 
 uint32_t hash_template_args(const il_template_arg* args);

@@ -876,7 +876,13 @@ TEST(Templates, TypesOfValues) {
           int b = f<A, 3>(o);
           template <int> char g(A &); template <const int &> int &g(A &); char c = g<3>(o); extern int n; int &d = g<n>(o);
           template <char> char h(int); template <bool, class T> int &h(T &); int &e = h<3>(o);)",
-       "3:307"},
+       "3:461"},
+      // It may have other templates than this place, which read the arguments their own way.
+      {R"(extern int x; int i(int); template <class> void f(int); template <class> void g(int);
+          namespace N { struct A { } a; template <int &> int &f(A); template <int (&)(int)> char g(A); template <int (*)(int)> int &g(A); }
+          int &a = f<x>(N::a), &b = g<&i>(N::a);
+          int &c = f<&x>(N::a);)",
+       "4:79"},
   });
 }
 

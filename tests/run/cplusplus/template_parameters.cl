@@ -1,8 +1,8 @@
 // Packs of a class in its member templates, inside and outside, also as types of their parameters; packs of members and
 // functions; default arguments of parameters that are templates;
 // defaults in the names of the declaration that gives them, though a later one names the parameters otherwise.
-// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0 -Wf,--c++11" %s i32[29]:0 | FileCheck %s
-// CHECK: i32[]:1,2,5,5,9,1,4,22,109,24,2,3,9,9,9,7,18,36,18,10,7,0,1,301,122,92,504,5,9
+// RUN: %run -k test -o "-x vuz++ -w -Wf,--opencl=0 -Wf,--c++11" %s i32[30]:0 | FileCheck %s
+// CHECK: i32[]:1,2,5,5,9,1,4,22,109,24,2,3,9,9,9,7,18,36,18,10,7,0,1,301,122,92,504,5,9,13
 template <class... T> struct Row { };
 template <class T, class... U> struct K {
   template <class I> struct J { static int g() { return 1; } };
@@ -61,7 +61,11 @@ template <template <class> class T, class C> struct Taking { enum { v = C::n + s
 // The same function, whether its name or its argument tells the namespace.
 int counted;
 template <class> void count();
-namespace Far { struct S { }; template <const int *p> int count(S) { static int n = *p + 4; return n++; } }
+namespace Far {
+  struct S { };
+  template <const int *p> int count(S) { static int n = *p + 4; return n++; }
+  template <class T, const T *p> int count(S) { static int n = *p + 6; return n++; }
+}
 
 extern "C" void test(int *o) {
   typedef K<int, char, int> A;
@@ -72,6 +76,7 @@ extern "C" void test(int *o) {
                A(1, 2, 3).n, X<P>::g(), X<Q>::g(), Y<R>::g(), Z<P>::g(), sizeof(W<int, Q>), both<P>(), taken((P<short, char> *)0),
                Types<int, char>::Values<3, 4>::sum(), Types<>::Values<>::count, Types<int>::After<char, 5>::count,
                number<&Point::z, &Point::x>(point), call<one, two, two>(), Renamed<short>::v, Spread<int>::v, Taking<Traits>::v,
-               Far::count<&counted>(Far::S()) + count<&counted>(Far::S())};
+               Far::count<&counted>(Far::S()) + count<&counted>(Far::S()),
+               Far::count<int, &counted>(Far::S()) + count<int, &counted>(Far::S())};
   for (int i = 0; i < sizeof all / sizeof *all; ++i) o[i] = all[i];
 }
