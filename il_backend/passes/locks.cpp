@@ -8,10 +8,13 @@
 //
 // So what stands up to the lock's release belongs to the loop. That is no matter of blocks that jump to each other, but
 // of the ifs and loops that they become: cfg/structure.h. Here the block of a release ends with it, and is noted.
+#include <llvm/Analysis/AssumptionCache.h>
 #include <llvm/Analysis/LoopInfo.h>
+#include <llvm/Analysis/ScalarEvolution.h>
+#include <llvm/Analysis/TargetLibraryInfo.h>
 #include <llvm/IR/Dominators.h>
 #include <llvm/IR/InstIterator.h>
-#include <llvm/IR/IntrinsicInst.h>
+#include <llvm/IR/Instructions.h>
 #include <llvm/Pass.h>
 #include <llvm/Transforms/Utils/BasicBlockUtils.h>
 
@@ -33,7 +36,7 @@ class ZORILLocks final : public FunctionPass {
 };
 char ZORILLocks::ID;
 
-// Without optimisation, lock + i is computed for each access.
+// Without optimisation, lock + i % 2 is computed for each access.
 bool areSame(const Value* a, const Value* b, unsigned depth = 4) {
   a = a->stripPointerCasts(), b = b->stripPointerCasts();
   if (a == b) return true;
@@ -46,7 +49,7 @@ bool areSame(const Value* a, const Value* b, unsigned depth = 4) {
 
 bool ZORILLocks::runOnFunction(Function& function) {
   SmallVector<Instruction*, 4> exchanges;
-  SmallVector<std::pair<Instruction*, const Value*>, 16> writes;
+  SmallVector<std::pair<Instruction*, Value*>, 16> writes;
   const ZORILIntrinsicInfo intrinsics;
   for (Instruction& instruction : instructions(function)) {
     if (auto* store = dyn_cast<StoreInst>(&instruction)) writes.push_back({store, store->getPointerOperand()});
@@ -59,14 +62,20 @@ bool ZORILLocks::runOnFunction(Function& function) {
   }
   if (exchanges.empty()) return false;
 
-  const DominatorTree dominators(function);
-  const LoopInfo loops(dominators);
+  DominatorTree dominators(function);
+  LoopInfo loops(dominators);
+  AssumptionCache assumptions(function);
+  const TargetLibraryInfoImpl names;
+  TargetLibraryInfo library(names);
+  ScalarEvolution evolution(function, library, assumptions, dominators, loops);   // knows lock + 1 in any form
   SmallVector<std::pair<const Instruction*, Instruction*>, 4> found;
   for (Instruction* exchange : exchanges) {
     const Loop* const loop = loops.getLoopFor(exchange->getParent());
     const size_t begin = found.size();
     for (const auto& [write, place] : writes)
-      if (loop && !loop->contains(write) && areSame(place, exchange->getOperand(0)) && dominators.dominates(exchange, write) &&
+      if (loop && !loop->contains(write) && dominators.dominates(exchange, write) &&
+          (areSame(place, exchange->getOperand(0)) ||
+           evolution.getSCEV(place) == evolution.getSCEV(exchange->getOperand(0))) &&
           none_of(drop_begin(found, begin), [&](const auto& pair) { return dominators.dominates(pair.second, write); }))
         found.push_back({exchange, write});
   }

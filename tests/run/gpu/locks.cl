@@ -12,6 +12,8 @@ kernel void k(global int* o, volatile global int* locks) {
       atomic_xchg(locks, 0);
       done = 1;
     }
+  while (atomic_xchg(locks + 4, 1)) {}
+  locks[4] = 0;
   while (atomic_xchg(&locks[1 + i % 2], 1)) {}          // a lock for each half
   o[2 + i % 2] += 2;
   for (int n = 0; n < i; ++n) atomic_inc(o + 1);
