@@ -27,6 +27,7 @@
 #include <llvm/Object/ObjectFile.h>
 #include <llvm/Support/raw_ostream.h>
 #include <llvm/Target/TargetMachine.h>
+#include <llvm/Transforms/Utils/Cloning.h>
 
 #include "api/llvm_steps.h"
 #include "api/phases/linkable_object.h"
@@ -491,12 +492,23 @@ bool CodeGenPhase::emitIl(llvm::TargetMachine& machine) {
   for (const std::string& name : missing) log += name + " is called but not defined.\n";
   if (!missing.empty()) return false;
 
-  StringStream stream(text);
-  llvm::legacy::PassManager passes;
   machine.Options.MCOptions.AsmVerbose = false;
-  if (machine.addPassesToEmitFile(passes, stream, nullptr, llvm::CGFT_AssemblyFile)) return false;
-  passes.run(*module);
-  return true;
+  const auto emit = [&](llvm::Module& program) {
+    text.clear();
+    StringStream stream(text);
+    llvm::legacy::PassManager passes;
+    if (machine.addPassesToEmitFile(passes, stream, nullptr, llvm::CGFT_AssemblyFile)) return false;
+    passes.run(program);
+    return true;
+  };
+  // Without optimisation each value that more than one block needs has a place of its own in private memory. What is
+  // too large for it then may still fit when values share places.
+  if (machine.getOptLevel() == llvm::CodeGenOpt::None) {
+    if (!emit(*llvm::CloneModule(*module))) return false;
+    if (text.find("\n;error:E013:") == text.npos) return true;
+    machine.setOptLevel(llvm::CodeGenOpt::Less);
+  }
+  return emit(*module);
 }
 
 // ---- The phase

@@ -95,3 +95,13 @@ kernel void twice_full(global int16 *in, global int16 *out) {
   const int16 own = in[i], once = full(in + i, own) + own;
   out[i] = once + full(in + i, (int16)(get_local_id(0)));
 }
+
+// Code that isn't optimised keeps each value for another block in a place of its own. All of them don't fit.
+// RUN: %run -t deverel -k steps -o -O0 %s i32[32]:3 | FileCheck --check-prefix STEPS %s
+// STEPS: i32[]:-299324535,-299324535,
+#define TIMES_8(x) x x x x x x x x
+kernel void steps(global uint16 *p) {
+  uint16 sum = p[0];
+  TIMES_8(TIMES_8(TIMES_8(if (sum.s0 & 4) sum = sum * 5 + p[1]; else sum ^= p[1] << 1;)))
+  p[0] = sum;
+}
