@@ -1,8 +1,8 @@
 // What kernels have besides numbers and objects, where C++ makes, passes and ends values: vectors, images, samplers, and
 // elements of buffers, whose memory belongs to their type.
 // RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-w -x vuz++ -Wf,--c++11 -O$l" %s f32image2d[6,4]:0,0,9 \
-// RUN:   i32[11]:0,20,3,4,5; done; done | FileCheck %s
-// CHECK-COUNT-4: i32[]:9,0,32,1,43,45,9,11,13,1,66
+// RUN:   i32[12]:0,20,3,4,5; done; done | FileCheck %s
+// CHECK-COUNT-4: i32[]:9,0,32,1,43,45,9,11,13,1,66,1
 constant sampler_t nearest = CLK_NORMALIZED_COORDS_FALSE | CLK_ADDRESS_CLAMP | CLK_FILTER_NEAREST;
 template <class T> struct Mean {
   T sum;
@@ -26,6 +26,8 @@ template <class T> struct View {
   T get(int i) const { return first[i]; }
   T &at(int i) const { return first[i]; }
 };
+int width(int) { return 1; }
+int width(const int4 &) { return 4; }
 kernel void k(read_only image2d_t picture, global int *out) {
   Mean<int4> m;
   m.add((int4)(1, 2, 3, 4));
@@ -51,4 +53,5 @@ kernel void k(read_only image2d_t picture, global int *out) {
   int4 c = (int4)(1, 2, 3, 4);
   (is_wide(2) ? c.xz : c.yw) *= 10;    // they have no address
   out[10] = c.x + c.y + c.z + c.w + twice(is_wide(9) ? c.yz : c.wx).y;
+  out[11] = width(1.5f);               // filling a vector comes last
 }
