@@ -114,9 +114,10 @@ class tree_reader {
     if (!match_token(token)) fail();
   }
 
-  // Behind "(". S<T> does, S<T>::x doesn't: only "typename" makes a type of it.
+  // Behind "(". S<T> does, S<T>::x doesn't: only "typename" makes a type of it. "typename S<T>::x(3)" is a value.
   bool starts_type() {
-    if (lex.curr_token != tok_identifier && lex.curr_token != tok_colon_colon) return token_starts_declaration(dp_operand);
+    if (lex.curr_token != tok_identifier && lex.curr_token != tok_colon_colon && lex.curr_token != tok_typename)
+      return token_starts_declaration(dp_operand);
     token_cache rest{};
     stop_token_set end{};
     end.counts[tok_rparen] = 1;
@@ -127,7 +128,11 @@ class tree_reader {
     bool is_type;
     {
       token_replay replay(copy);
-      is_type = name()->kind == pnk_type && lex.curr_token != tok_lparen;
+      const bool is_typename = match_token(tok_typename);
+      token_kind second;
+      is_type = (name()->kind == pnk_type || is_typename) &&
+                (lex.curr_token != tok_lparen ||
+                 (next_two_tokens(tok_star, second) == tok_star && second == tok_rparen));  // int (*)[3]
     }
     has_failed_ = had_failed;
     discard_token_cache(copy);

@@ -117,13 +117,15 @@ template <class T> auto made(T t) -> decltype(::new T[2], new (T)(t)) { return 0
 // LINKED-DAG: @_Z6chosenI4HeldEDTpldsfp_fp0_dtfp_srT_5valueES1_MS1_i(
 // LINKED-DAG: @_Z4madeIiEDTcmgsna_A2_T_Enw_S0_pifp_EES0_(
 int held(Held h) { return h.of(1) + chosen(h, &Held::value) + !made(1); }
-struct Able { Able operator+(int); operator int(); template <class T> int of(T); };
+struct Able { typedef int whole; Able operator+(int); operator int(); template <class T> int of(T); };
 template <class T> auto able(T t) -> decltype(t.operator+(1), t.operator int(), operator-(t), t.template of<int>(1)) { return 0; }
 Able operator-(Able);
 template <class T> auto thrown(T t) -> decltype(t ? __real__ t : throw 1) { return t; }
 template <class T> int inner(T t, void (*)(T u, decltype(u + t) v)) { return t; }
+template <class T> auto wide(T) -> decltype((typename T::whole(1)) + sizeof(typename T::whole (*)[2])) { return 0; }
+// LINKED-DAG: @_Z4wideI4AbleEDTplcvNT_5wholeELi1EstPA2_S2_ES1_(
 // LINKED-DAG: @_Z4ableI4AbleEDTcmcmcmcldtfp_onplLi1EEcldtfp_oncviEclonmifp_Ecldtfp_2ofIiELi1EEET_(
 // LINKED-DAG: @_Z6thrownIdEDTqufp_v18__real__fp_twLi1EET_(
 // LINKED-DAG: @_Z5innerIiEiT_PFvS0_DTplfL0p_fL1p_EE(
-int enabled(Able a) { return able(a) + thrown(1.0) + inner<int>(1, 0); }
+int enabled(Able a) { return able(a) + wide(a) + thrown(1.0) + inner<int>(1, 0); }
 #endif
