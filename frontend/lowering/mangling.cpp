@@ -85,7 +85,7 @@ class mangler {
     const il_type* type;
     const void* entity;
     bool is_pack;
-    const pattern_node* node = nullptr;  // S<T>::B<U>; is_pack: as a template, whatever its arguments
+    const pattern_node* node = nullptr;  // S<T>::B<U>, with its type where it is one; is_pack: the template
   };
 
   // --- Functions ---
@@ -156,7 +156,7 @@ class mangler {
 
 bool mangler::repeats(const candidate& wanted) {
   const auto is_same = [&](const candidate& known) {
-    if (wanted.node || known.node)
+    if (wanted.node || (known.node && !known.type))
       return wanted.node && known.node && wanted.is_pack == known.is_pack && wanted.node->name == known.node->name &&
              same_pattern(wanted.node->operands, known.node->operands) &&
              (wanted.is_pack || equal_template_args(wanted.node->args, known.node->args));
@@ -534,9 +534,11 @@ void mangler::plain_type(const il_type* t) {
       type(t->member_type);
       break;
     case tk_template_param:
-      if (t->template_param_kind == tpk_text && t->template_param_supplement->tree)
-        pattern_type(t->template_param_supplement->tree);
-      else if (t->template_param_kind == tpk_text) text_alone(t->alt_name);
+      if (t->template_param_kind == tpk_text && t->template_param_supplement->tree) {
+        const pattern_node* tree = t->template_param_supplement->tree;
+        pattern_type(tree);
+        if (!known_.empty() && known_.back().node == tree) return void(known_.back().type = t);
+      } else if (t->template_param_kind == tpk_text) text_alone(t->alt_name);
       else template_parameter(t->template_param_supplement->position);
       break;
     case tk_struct:

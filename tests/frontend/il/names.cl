@@ -117,6 +117,10 @@ template <class T> auto made(T t) -> decltype(::new T[2], new (T)(t)) { return 0
 // LINKED-DAG: @_Z6chosenI4HeldEDTpldsfp_fp0_dtfp_srT_5valueES1_MS1_i(
 // LINKED-DAG: @_Z4madeIiEDTcmgsna_A2_T_Enw_S0_pifp_EES0_(
 int held(Held h) { return h.of(1) + chosen(h, &Held::value) + !made(1); }
+template <class T> struct Outer { template <class U> struct Inner {}; };
+template <class T> void twice(typename Outer<T>::template Inner<T> *, T *, Row<typename Outer<T>::template Inner<T>, T *>) {}
+// LINKED-DAG: @_Z5twiceIiEvPN5OuterIT_E5InnerIS1_EEPS1_3RowIS4_JS6_EE(
+void inside() { twice<int>(0, 0, Row<Outer<int>::Inner<int>, int *>()); }
 struct Able { typedef int whole; Able operator+(int); operator int(); template <class T> int of(T); };
 template <class T> auto able(T t) -> decltype(t.operator+(1), t.operator int(), operator-(t), t.template of<int>(1)) { return 0; }
 Able operator-(Able);
