@@ -29,12 +29,17 @@ bool answers_other_question(const symbol* s, const lookup_state& state) {
 }
 
 // The newest symbol that counts. A tag stands back behind another declaration of its name, unless that is built in, and
-// a function behind what `using B<T>::f;` brought: nobody knows that.
+// a function behind what `using B<T>::f;` brought: nobody knows that. What the bases have comes last: f(int a); may have
+// asked for it before the class declares its own struct a.
 symbol* member_of(const scope_symbol_list& members, const symbol_header* name, const lookup_state& state,
                   const source_position& last = last_source_position) {
-  symbol *tag = nullptr, *function = nullptr;
+  symbol *tag = nullptr, *function = nullptr, *inherited = nullptr;
   for (symbol* s = scope_list_first_symbol_of_name(members, name); s; s = s->next_in_hash_entry) {
     if (!state.accepts(s) || s->kind == sk_undefined || is_behind(s, last) || answers_other_question(s, state)) continue;
+    if (s->kind == sk_projection && !s->is_using_decl) {
+      if (!inherited) inherited = s;
+      continue;
+    }
     const symbol* named = underlying_symbol(s);
     if (names_unknown_type(named)) return s;
     if (function) continue;
@@ -42,7 +47,8 @@ symbol* member_of(const scope_symbol_list& members, const symbol_header* name, c
     else if (!is_tag_kind(named->kind)) return s;
     else if (!tag) tag = s;
   }
-  return function && !(tag && is_of_builtins(function)) ? function : tag;
+  if (function && !(tag && is_of_builtins(function))) return function;
+  return tag ? tag : inherited;
 }
 
 const scope_symbol_list& members_of(const il_type* class_type) { return class_type->symbol->class_supplement->members; }

@@ -1389,6 +1389,10 @@ TEST(CPlusPlus, ClassesThatSomethingHidesKnowTheirNames) {
              int S; struct S { struct S *m; S *n; int a; struct I { S *n; int f(S *s); };
                                template <class T> S *u(T t) { S s; return &s; } };
              int S::I::f(S *s) { return s == n; } struct D : S { S *q; void f() { S::a = 1; q = this; } };)",
+          "", {"--opencl=0", "--c++"}},
+         // A parameter asks the bases for its name before the class declares its own.
+         {R"(struct B { int a; static int b(int); }; struct D : B { D(int a, int b); struct a { int x; a(int); }; struct b { int y; }; };
+             int f(D::b *q) { return D::a(4).x + q->y; } struct E : D { int g() { return a(3).x; } };)",
           "", {"--opencl=0", "--c++"}}});
 }
 
