@@ -14,7 +14,7 @@ TEST(CPlusPlus, Enumerations) {
           enum G : unsigned { g }; char (&is(int))[1]; char (&is(unsigned))[2]; char u[sizeof is(g + 1) + sizeof is(+a) == 3 ? 1 : -1];)",
        ""},
       {R"(enum E : short { e }; char (&f(long))[1]; char (&f(short))[2]; char (&g(int))[1]; char (&g(short))[2];
-          char t[sizeof f(e) + sizeof g(e) == 4 ? 1 : -1];)",
+          char (&h(const int &))[1]; char (&h(const short &))[2]; char t[sizeof f(e) + sizeof g(e) + sizeof h(e) == 6 ? 1 : -1];)",
        ""},
       {R"(enum E : char { a = 300 };
           enum F : char { b = 127, c };
