@@ -97,11 +97,12 @@ bool match_constant(il_constant* value, const il_constant* pattern, deduced_args
   if (pattern->kind != ck_template_param) return constants_are_equal(value, pattern);
   if (!is_parameter_itself(pattern))                       // nothing can be said yet
     return !deduced.is_ordering || (value->kind == ck_template_param && !is_parameter_itself(value));
-  if (!has_type_of_parameter(*value, pattern->tp_position, deduced)) return false;
+  const bool is_given = pattern->tp_position < deduced.given_count;        // f<3>(a): of any type, it makes an A<3>
+  if (!is_given && !has_type_of_parameter(*value, pattern->tp_position, deduced)) return false;
   il_template_arg arg{};
   arg.kind = tak_nontype;
   arg.constant = value;
-  return deduce(pattern->tp_position, arg, deduced);
+  return deduce(pattern->tp_position, arg, deduced, is_given);
 }
 
 bool match_bound(const il_type* array, const il_type* pattern, deduced_args& deduced) {

@@ -881,8 +881,9 @@ TEST(Templates, TypesOfValues) {
       {R"(extern int x; int i(int); template <class> void f(int); template <class> void g(int);
           namespace N { struct A { } a; template <int &> int &f(A); template <int (&)(int)> char g(A); template <int (*)(int)> int &g(A); }
           int &a = f<x>(N::a), &b = g<&i>(N::a);
-          int &c = f<&x>(N::a);)",
-       "4:79"},
+          template <class, int> struct V { }; template <long N, class T> int &v(V<T, N>); int &c = v<3>(V<int, 3>());
+          int &d = f<&x>(N::a);)",
+       "5:79"},
   });
 }
 
