@@ -608,6 +608,16 @@ static const symbol* same_reader(const symbol* set, const symbol* function) {
   return known;
 }
 
+// 1: an argument that has no default is missing, -1: there are too many.
+static int missing_arguments(const template_params& params, const il_template_arg* arg) {
+  for (const template_param& param : params) {
+    if (param.is_pack || (arg && arg->is_pack_expansion)) return 0;
+    if (!arg) return !param.has_default;
+    arg = arg->next;
+  }
+  return arg ? -1 : 0;
+}
+
 // Those of the name that take the arguments, which `written` may have read. False: there may be more, but nobody knows yet.
 static bool add_template_ids(symbol* set, symbol* named, const token_cache& tokens, const symbol* written) {
   bool is_known = true;
@@ -616,7 +626,7 @@ static bool add_template_ids(symbol* set, symbol* named, const token_cache& toke
     if (!known) known = same_reader(written, function);
     const trial_reading trial;
     template_args args = known ? known->explicit_args : read_template_args(function, tokens);
-    if (trial.has_failed()) continue;
+    if (trial.has_failed() || missing_arguments(function->template_supplement->params, args) < 0) continue;
     if (has_unknown(args)) is_known = false;
     else add_with_arguments(set, function, args);
   }
@@ -658,7 +668,9 @@ static symbol* scan_function_template_id(symbol* named) {
     const symbol* function = function_templates_of(named)[0];
     const bool is_wrong = is_known && may_mean_others && names_other_template(named);
     template_args args = is_wrong ? nullptr : read_template_args(function, tokens);      // and say what is wrong
-    if (!has_unknown(args)) add_with_arguments(set, function, args), set->overloads->has_wrong_args = is_wrong;
+    const bool are_too_many = missing_arguments(function->template_supplement->params, args) < 0;
+    if (are_too_many || !has_unknown(args))
+      add_with_arguments(set, function, args), set->overloads->has_wrong_args = is_wrong;
   }
   if (may_mean_others) set->written_args = tokens.first;
   else discard_token_cache(tokens);
@@ -752,16 +764,6 @@ static symbol* find_unknown_class(template_symbol_supplement& of, template_args 
   if (!complete_template_args(of, args) || has_error(args)) return nullptr;
   symbol* own = class_around_itself(of, args);           // struct A<T, int> { A<T> *p; }, and int is the default
   return own ? own : find_template_class(of, args, true);
-}
-
-// 1: an argument that has no default is missing, -1: there are too many.
-static int missing_arguments(const template_params& params, const il_template_arg* arg) {
-  for (const template_param& param : params) {
-    if (param.is_pack || (arg && arg->is_pack_expansion)) return 0;
-    if (!arg) return !param.has_default;
-    arg = arg->next;
-  }
-  return arg ? -1 : 0;
 }
 
 // template-id: template-args

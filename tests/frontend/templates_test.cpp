@@ -878,12 +878,13 @@ TEST(Templates, TypesOfValues) {
           template <char> char h(int); template <bool, class T> int &h(T &); int &e = h<3>(o);)",
        "3:461"},
       // It may have other templates than this place, which read the arguments their own way.
-      {R"(extern int x; int i(int); template <class> void f(int); template <class> void g(int);
+      {R"(extern int x; int i(int), i(long); template <class> void f(int); template <class> void g(int);
           namespace N { struct A { } a; template <int &> int &f(A); template <int (&)(int)> char g(A); template <int (*)(int)> int &g(A); }
           int &a = f<x>(N::a), &b = g<&i>(N::a);
           template <class, int> struct V { }; template <long N, class T> int &v(V<T, N>); int &c = v<3>(V<int, 3>());
-          int &d = f<&x>(N::a);)",
-       "5:79"},
+          int &d = f<&x>(N::a);
+          template <class T> int w(T); int e = w<int, i>(3);)",
+       "5:79 6:307"},
   });
 }
 
