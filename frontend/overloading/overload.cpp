@@ -23,7 +23,6 @@
 #include "frontend/scopes/scope_stack.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/function_template.h"
-#include "frontend/templates/template_id.h"
 #include "frontend/types/qualifiers.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -696,7 +695,6 @@ void add_functions_named(symbol* set, const call_arguments& arguments, const sou
 static void report_selection(symbol* set, const call_arguments& arguments, const source_position& position,
                              overload_messages messages, const std::vector<candidate_function>& candidates,
                              bool is_kept_by_object) {
-  if (candidates.empty() && set && report_wrong_args(set)) return;
   const bool is_single = set && (set->kind == sk_routine || set->kind == sk_member_function);
   message_id m = messages.ambiguous;
   if (candidates.empty()) {

@@ -171,7 +171,7 @@ struct symbol {
     struct {
       template_symbol_supplement* template_supplement;
       il_template_arg* explicit_args;
-      bool has_explicit_args : 1, has_wrong_args : 1;
+      bool has_explicit_args : 1, has_unfit_args : 1;
     };  // f<int>
     struct { il_namespace* assoc_namespace; namespace_symbol_supplement* namespace_supplement; };
     symbol* projected_symbol;        // namespace projection

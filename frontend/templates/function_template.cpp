@@ -1051,7 +1051,7 @@ class call_deduction {
 };
 
 template <class From> symbol* instance_for(symbol* function_template, const From& from) {
-  if (function_template->has_wrong_args) return nullptr;
+  if (function_template->has_unfit_args) return nullptr;
   traced t(4, "function_template_call_argument_deduction");
   call_deduction deduction(function_template);
   template_args args;

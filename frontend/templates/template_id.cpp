@@ -123,8 +123,9 @@ il_constant* scan_constant_argument(il_type* type) {
   scan_assignment_expr(op);
   if (opt.gnu_cplusplus_mode && op.state != os_lvalue && op.kind != ok_indefinite_function && is_floating_type(op.type))
     error_on_operand(integral_type_message(), op);
-  // Which of several functions is meant, the type will tell.
-  if (!type && op.kind == ok_indefinite_function) return make_error_constant_in_file_scope();
+  // Which of several functions is meant, the type will tell, and whether an object is meant, or its value.
+  const bool is_object = op.state == os_lvalue && !is_array_type(op.type);
+  if (!type && (op.kind == ok_indefinite_function || is_object)) return make_error_constant_in_file_scope();
   if (type && !converts_as_argument(op, type)) error_on_operand(msg_bad_template_arg_conversion, op);
   else if (type) prep_initializer_operand(op, type, msg_bad_template_arg_conversion);
   else convert_operand_value(op);
@@ -588,10 +589,10 @@ static bool has_unknown(const il_template_arg* args) {
   return args;
 }
 
-// At "<". What an argument means depends on the parameter: f<g> may be the address of g, or g itself.
-static template_args read_template_args(const symbol* function, const token_cache& tokens) {
+// At "<". What an argument means depends on the parameter: f<g> may be the address of g, or g itself. `of` can be null.
+static template_args read_template_args(template_symbol_supplement* of, const token_cache& tokens) {
   const token_replay replay(tokens);
-  return argument_scanner(function->template_supplement).scan();
+  return argument_scanner(of).scan();
 }
 
 static bool takes_types_alone(const symbol* function) {
@@ -602,7 +603,7 @@ static bool takes_types_alone(const symbol* function) {
 // One of the set that has read the arguments as the function would: itself, or one that takes types alone, as this does.
 static const symbol* same_reader(const symbol* set, const symbol* function) {
   const symbol* known = set->overloads;
-  while (known && (known->has_wrong_args || (known->template_supplement != function->template_supplement &&
+  while (known && (known->has_unfit_args || (known->template_supplement != function->template_supplement &&
                                              !(takes_types_alone(known) && takes_types_alone(function)))))
     known = known->next_in_scope;
   return known;
@@ -625,7 +626,7 @@ static bool add_template_ids(symbol* set, symbol* named, const token_cache& toke
     const symbol* known = same_reader(set, function);
     if (!known) known = same_reader(written, function);
     const trial_reading trial;
-    template_args args = known ? known->explicit_args : read_template_args(function, tokens);
+    template_args args = known ? known->explicit_args : read_template_args(function->template_supplement, tokens);
     if (trial.has_failed() || missing_arguments(function->template_supplement->params, args) < 0) continue;
     if (has_unknown(args)) is_known = false;
     else add_with_arguments(set, function, args);
@@ -639,19 +640,37 @@ symbol* same_template_id(const symbol* written, symbol* named) {
   return set;
 }
 
-bool report_wrong_args(const symbol* written) {
-  const symbol* first = written->kind == sk_overloaded_function ? written->overloads : nullptr;
-  if (!first || first->kind != sk_function_template || !first->has_wrong_args) return false;
-  const uint32_t errors = diag.error_count;
-  read_template_args(first, {written->written_args, nullptr});
-  return diag.error_count != errors;
-}
-
 static bool names_other_template(const symbol* named) {
   for (symbol* s : {named->header->symbols, named->header->inactive_symbols})
     for (; s; s = s->next_homonym)
       if (!s->is_class_member && s != named && template_named(s) && template_named(s) != named) return true;
   return false;
+}
+
+// False: something is wrong with them, and said.
+static bool check_template_args(template_symbol_supplement* of, const token_cache& tokens, template_args& args) {
+  {
+    const trial_reading trial;
+    args = read_template_args(of, tokens);
+    if (!trial.has_failed()) return true;
+  }
+  read_template_args(of, tokens);
+  return false;
+}
+
+// No template takes the arguments: whoever uses the set says so, unless something is wrong with them for any template.
+static void add_unfit_template_ids(symbol* set, symbol* named, const token_cache& tokens) {
+  const std::vector<symbol*> all = function_templates_of(named);
+  template_args args;
+  if (!check_template_args(nullptr, tokens, args)) return;
+  if (has_unknown(args)) {             // without a parameter, which would tell its type
+    if (reads_for_errors_alone()) return;
+    if (!names_other_template(named) && !check_template_args(all[0]->template_supplement, tokens, args)) return;
+  }
+  for (const symbol* function : all) {
+    add_with_arguments(set, function, args);
+    set->overloads->has_unfit_args = true;
+  }
 }
 
 // function-template-id: template-args
@@ -661,18 +680,14 @@ static symbol* scan_function_template_id(symbol* named) {
   cache_template_argument_list(tokens);
   cache_curr_token(tokens);
   terminate_token_cache(tokens);
+  if (lex.curr_token != tok_gt && lex.curr_token != tok_end_of_source) {                 // it belongs to what follows
+    unget_token();
+    lex.curr_token = tok_gt;
+  }
   symbol* set = make_overload_set_like(named);
   const bool is_known = add_template_ids(set, named, tokens, set);
-  const bool may_mean_others = next_token() == tok_lparen && !named->is_class_member;    // f<3>(x), and x tells which
-  if (!set->overloads) {
-    const symbol* function = function_templates_of(named)[0];
-    const bool is_wrong = is_known && may_mean_others && names_other_template(named);
-    template_args args = is_wrong ? nullptr : read_template_args(function, tokens);      // and say what is wrong
-    const bool are_too_many = missing_arguments(function->template_supplement->params, args) < 0;
-    if (are_too_many || !has_unknown(args))
-      add_with_arguments(set, function, args), set->overloads->has_wrong_args = is_wrong;
-  }
-  if (may_mean_others) set->written_args = tokens.first;
+  if (is_known && !set->overloads) add_unfit_template_ids(set, named, tokens);
+  if (next_token() == tok_lparen && !named->is_class_member) set->written_args = tokens.first;
   else discard_token_cache(tokens);
   return set->overloads ? set : nullptr;
 }

@@ -16,8 +16,6 @@ template_args scan_template_args();    // the same of a template that nobody kno
 
 // f<3>(x), with the f that x knows: its function templates that take the same arguments.
 symbol* same_template_id(const symbol* written, symbol* named);
-// When no f takes them: what is wrong with the arguments themselves. False: nothing that hasn't been said.
-bool report_wrong_args(const symbol* written);
 
 // A class of its own for these arguments, which nobody else finds.
 template_instance& keep_template_instance(const template_instance& instance); // until the end of the run

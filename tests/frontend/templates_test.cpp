@@ -876,7 +876,7 @@ TEST(Templates, TypesOfValues) {
           int b = f<A, 3>(o);
           template <int> char g(A &); template <const int &> int &g(A &); char c = g<3>(o); extern int n; int &d = g<n>(o);
           template <char> char h(int); template <bool, class T> int &h(T &); int &e = h<3>(o);)",
-       "3:461"},
+       "3:307"},
       // It may have other templates than this place, which read the arguments their own way.
       {R"(extern int x; int i(int), i(long); template <class> void f(int); template <class> void g(int);
           namespace N { struct A { } a; template <int &> int &f(A); template <int (&)(int)> char g(A); template <int (*)(int)> int &g(A); }
@@ -884,7 +884,16 @@ TEST(Templates, TypesOfValues) {
           template <class, int> struct V { }; template <long N, class T> int &v(V<T, N>); int &c = v<3>(V<int, 3>());
           int &d = f<&x>(N::a);
           template <class T> int w(T); int e = w<int, i>(3);)",
-       "5:79 6:307"},
+       "5:307 6:307"},
+      // What fits no template is the call's error, or the address's. What is wrong for any is the argument's, and said once.
+      {R"(template <class> int f(); template <int> int g();
+          int a = g<int>();
+          int (*b)() = &f<3>;
+          int c = f<unknown>();
+          int d = f<3;
+          template <class> struct S { int m() { return f<1.5>(); } }; template struct S<int>; template struct S<char>;
+          template <int N> using A = decltype(f<N>());)",
+       "2:307 3:389 4:20 5:709 6:2143", {"--c++11"}},
   });
 }
 
