@@ -137,10 +137,7 @@ class prescan {
   bool type_in_front() {
     bool is_type = true;
     switch (token()) {
-      case tok_typename:
-        if (in_pattern()) return false;
-        [[fallthrough]];
-      case tok_decltype: case tok_underlying_type: cache_type_tokens(read_); break;
+      case tok_typename: case tok_decltype: case tok_underlying_type: cache_type_tokens(read_); break;
       case tok_typeof:                 // typeof(int)(x) makes an int, typeof(f)(x) is the type of a call
         next();
         next();

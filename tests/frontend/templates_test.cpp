@@ -298,7 +298,8 @@ TEST(Templates, WhatLibrariesNeed) {
        ""},
       // int() is a type, whatever the template takes.
       {"template <int> char (&f())[1]; template <class T> char (&f())[2]; template <int> struct N { };\n" IS(
-           "sizeof(f<int()>()) == 2 && sizeof(f<int(1)>()) == 1") "N<int() + 1> n;\nN<int()> m;",
+           "sizeof(f<int()>()) == 2 && sizeof(f<int(1)>()) == 1") "N<int() + 1> n;\nN<int()> m;\n"
+       "struct S { typedef int I; }; template <class T> int g(T, N<typename T::I(3)>); int i = g(S(), N<3>());",
        "4:29"},
       // Only the types of these count: nothing needs a body, and what would be wrong with it isn't known.
       {R"(struct I { I(int); ~I(); }; struct H { I i; }; struct T { int t; }; T g(H);
