@@ -1103,6 +1103,8 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
       {R"(struct P { operator int *(); } p; char f(int *const &), g(const int *); int f(const int *const &), g(const int *const &);
           char c[sizeof f(p) == 1 ? 1 : -1];
           int i = g(p);)", "3:311"},
+      // A template hides that of a base.
+      {R"(struct P { template <class T> operator T(); }; struct Q : P { template <class T> operator T(); } q; int i = q;)", ""},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
   check(cases);
