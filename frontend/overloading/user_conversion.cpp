@@ -303,7 +303,14 @@ bool find_user_conversion(const operand& op, il_type* target, conversion_occasio
   traced_resolution t(name);
   trace_overload(copies ? "Entering %s, class_type = %t, %p" : "Entering %s, dest_type = %t, %p", name, type,
                  op.start_position);
-  const bool is_found = search_user_conversion(op, target, occasion, copies).result(found);
+  bool is_found = search_user_conversion(op, target, occasion, copies).result(found);
+  const bool constructs = (occasion == co_cast || occasion == co_direct) && is_class_type(target);
+  if (found.is_ambiguous && constructs && !has_copy_constructor(target)) {
+    // S(x) is copied from a const S &, which takes an object that x gives rather than a value.
+    il_type* copied = reference_type(make_qualified_type(target, tq_const));
+    user_conversion_info object{};
+    if (find_conversion_to_object(op, copied, occasion, object)) found = object, is_found = true;
+  }
   trace_overload(!is_found ? found.is_ambiguous ? "Leaving %s: ambiguous" : "Leaving %s: not okay"
                  : copies  ? "Leaving %s, cctor_sym = %nfd"
                            : "Leaving %s: okay, by %nfd", name, found.function);

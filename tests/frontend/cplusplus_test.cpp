@@ -1103,8 +1103,10 @@ TEST(CPlusPlus, ConversionsBetweenClasses) {
       {R"(struct P { operator int *(); } p; char f(int *const &), g(const int *); int f(const int *const &), g(const int *const &);
           char c[sizeof f(p) == 1 ? 1 : -1];
           int i = g(p);)", "3:311"},
-      // A template hides that of a base.
-      {R"(struct P { template <class T> operator T(); }; struct Q : P { template <class T> operator T(); } q; int i = q;)", ""},
+      // A copy takes an object rather than a value. A template hides that of a base.
+      {R"(struct B { B(); }; struct E { operator B(); operator const B &(); } e; B b(e), c = B(e), d = static_cast<B>(e);
+          struct P { template <class T> operator T(); }; struct Q : P { template <class T> operator T(); } q; int i = q;
+          B f = e;)", "3:351"},
   };
   for (Case& c : cases) c.options = {"--opencl=0", "--c++", "--no_warnings"};
   check(cases);
