@@ -171,6 +171,11 @@ bool forgets_address_space(const il_type* from, const il_type* to) {
 void build_cast(operand& op, il_type* type, const source_position& type_position) {
   if (op.kind == ok_error || is_error_type(type)) return convert_operand_to_error(op);
   if (op.kind == ok_indefinite_function && is_cplusplus()) {             // the type says which function is meant
+    user_conversion_info found;
+    if (is_ptr_to_member_type(type) && find_conversion(op, type, co_cast, found)) {
+      found.asks_no_leave = true;
+      return apply_conversion(op, type, found);
+    }
     prep_initializer_operand(op, type, msg_bad_type_conversion, co_cast);
     if (is_reference_type(type) && op.kind != ok_error) dereference_reference_operand(op, false);
     return;

@@ -703,7 +703,9 @@ void apply_conversion(operand& op, il_type* type, const user_conversion_info& fo
     il_expr_node* const object = op.object;              // next()->f, where f is static: next() is called all the same
     take_chosen_function(op, found.function);
     user_conversion_info rest;
-    if (find_conversion(op, type, found.is_explicit ? co_cast : co_nested, rest)) apply_conversion(op, type, rest);
+    const bool is_possible = find_conversion(op, type, found.is_explicit ? co_cast : co_nested, rest);
+    rest.asks_no_leave = found.asks_no_leave;
+    if (is_possible) apply_conversion(op, type, rest);
     if (object) combine_object_with_static_member(object, op);
     return;
   }

@@ -1356,8 +1356,10 @@ TEST(CPlusPlus, PointersToMembersOfVirtualBases) {
           void h(int L::*); void i(int V::*p) { h(p); }
           int D::*j = &D::v;
           struct O { void g(), g(int); }; struct P : virtual O { }; void (P::*k)(int) = &O::g;
-          void (D::*l)(int) = (void (D::*)(int))&V::f;)",
-          "2:807 3:807 4:919 5:919 6:807 7:807 8:807", {"--opencl=0", "--c++"}}});
+          void (D::*l)(int) = (void (D::*)(int))&V::f;
+          struct Q : private O { }; void (Q::*m)() = (void (Q::*)())&O::g;
+          void (Q::*n)() = static_cast<void (Q::*)()>(&O::g);)",
+          "2:807 3:807 4:919 5:919 6:807 7:807 8:807 11:1283", {"--opencl=0", "--c++"}}});
 }
 
 TEST(CPlusPlus, UnderlyingTypes) {
