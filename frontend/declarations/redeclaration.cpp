@@ -101,8 +101,8 @@ redeclaration find_redeclaration(const locator& name, storage_class& storage, il
   // What using-directives bring is no earlier declaration, and would hide one.
   bool looks_here_alone = in_file && !name.is_qualified && scopes.has_using_directives;
   symbol* declared = looks_here_alone ? nullptr : visible_declaration(name, lo_invisible);
-  if (in_file && !name.is_qualified && declared && declared->is_class_member)
-    looks_here_alone = true;                             // a class has a member and a friend of this name
+  if (in_file && !name.is_qualified && declared && (declared->is_class_member || is_tag_kind(declared->kind)))
+    looks_here_alone = true;                             // a class or its member has the name of a friend
   if (looks_here_alone)
     declared = find_namespace_member(scope.assoc_namespace, name.header, lookup_state(lo_invisible));
   const bool is_brought_in =

@@ -16,7 +16,6 @@
 #include "frontend/il/entity_query.h"
 #include "frontend/il/il_state.h"
 #include "frontend/nesting.h"
-#include "frontend/scopes/lookup.h"
 #include "frontend/symbols/display.h"
 #include "frontend/symbols/reference.h"
 #include "frontend/symbols/symbol_entry.h"
@@ -249,14 +248,8 @@ bool is_failed_instance(const il_type* class_type) {
   return instance && instance->has_failed;
 }
 
-// int S; struct S { S *next; };    Outside, S is the variable.
-static bool is_hidden_tag(const symbol* tag) {
-  const symbol* seen = is_cplusplus() && tag->header ? visible_symbol(tag->header) : nullptr;
-  return seen && !is_type_name_kind(seen->kind) && seen->kind != sk_class_template;
-}
-
 void enter_own_name(il_type* class_type) {
-  if (!class_type->is_template_instance && !is_hidden_tag(class_type->symbol)) return;
+  if (!class_type->is_template_instance) return;
   locator name = null_locator;
   name.header = class_type->symbol->header;
   name.position = class_type->symbol->position;

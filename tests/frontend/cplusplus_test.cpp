@@ -1396,6 +1396,11 @@ TEST(CPlusPlus, ClassesThatSomethingHidesKnowTheirNames) {
                                template <class T> S *u(T t) { S s; return &s; } };
              int S::I::f(S *s) { return s == n; } struct D : S { S *q; void f() { S::a = 1; q = this; } };)",
           "", {"--opencl=0", "--c++"}},
+         // Also what is declared behind the class hides it.
+         {R"(struct K { struct S { int f() { S s; return sizeof(S) + s.f(); } int g(); }; int S(); static int T; struct T { T *t; }; };
+             int K::S::g() { return S().f(); } struct U { U *f(); }; int U; struct U *U::f() { return new U; }
+             struct C { friend int C(); friend int C(int); };)",
+          "", {"--opencl=0", "--c++"}},
          // A parameter asks the bases for its name before the class declares its own.
          {R"(struct B { int a; static int b(int); }; struct D : B { D(int a, int b); struct a { int x; a(int); }; struct b { int y; }; };
              int f(D::b *q) { return D::a(4).x + q->y; } struct E : D { int g() { return a(3).x; } };)",
