@@ -38,6 +38,7 @@ struct user_conversion_info {
   conversion_result standard;          // of the operand's value, or of what `function` gives
   fe::symbol* function;                // a constructor or conversion function; null: the language converts
   uint8_t standard_level;              // how good `standard` is behind `function`: a match_level
+  uint8_t standard_rank;               // and among those of that level: rank_in_level
   const il_base_class* base;           // that the object, or what a pointer points to, is taken for; null: itself
   bool binds_directly : 1;             // a reference, to the operand's object
   bool drops_name : 1;                 // an S && takes an object that has one: other functions are better

@@ -560,6 +560,7 @@ static int compare_user_conversions(const arg_match& a, const arg_match& b) {
   const user_conversion_info &x = a.conversion, &y = b.conversion;
   if (!x.function || !y.function || (x.function != y.function && !opt.microsoft_bugs)) return 0;
   if (x.standard_level != y.standard_level) return x.standard_level < y.standard_level ? 1 : -1;
+  if (x.standard_rank != y.standard_rank) return x.standard_rank < y.standard_rank ? 1 : -1;
   if (const int order = compare_meant_objects(a, b)) return order;
   if (const int order = compare_rvalue_references(a, b)) return order;
   if (is_reference_type(a.param_type) && is_reference_type(b.param_type))
@@ -584,16 +585,17 @@ int compare_added_qualifiers(const arg_match& a, const arg_match& b) {
   return compare_pointers(a.param_type, b.param_type);
 }
 
+uint8_t rank_in_level(const arg_match& m) {
+  return !m.is_below_enum << 6 | m.fills_vector << 5 | m.element_level << 2 | m.makes_bool_of_pointer << 1 |
+         m.makes_complex;
+}
+
 int compare_arg_matches(const arg_match& a, const arg_match& b) {
   const auto takes_any_object = [](const arg_match& m) { return m.level == ml_exact && !m.param_type; };
   if (takes_any_object(a) || takes_any_object(b)) return 0;              // a static function's is no better or worse
   const auto level = [](const arg_match& m) { return m.fills_vector ? std::max(m.level, ml_user_conversion) : m.level; };
   if (level(a) != level(b)) return level(a) < level(b) ? 1 : -1;
-  if (a.is_below_enum != b.is_below_enum && a.level == ml_promotion) return a.is_below_enum ? 1 : -1;
-  if (a.fills_vector != b.fills_vector) return a.fills_vector ? -1 : 1;
-  if (a.element_level != b.element_level) return a.element_level < b.element_level ? 1 : -1;
-  if (a.makes_bool_of_pointer != b.makes_bool_of_pointer) return a.makes_bool_of_pointer ? -1 : 1;
-  if (a.makes_complex != b.makes_complex) return a.makes_complex ? -1 : 1;
+  if (rank_in_level(a) != rank_in_level(b)) return rank_in_level(a) < rank_in_level(b) ? 1 : -1;
   if (a.needs_copy != b.needs_copy && !a.is_object && !b.is_object) return a.needs_copy ? -1 : 1;
   if (!a.param_type || !b.param_type) return 0;
   if (is_cplusplus() && a.level == ml_user_conversion) return compare_user_conversions(a, b);

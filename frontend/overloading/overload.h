@@ -49,6 +49,7 @@ void determine_arg_match_level(const operand& argument, il_type* param_type, arg
                                conversion_occasion occasion = co_initialization);
 // S s(x); what S(const S &) takes may come from an explicit conversion function, too.
 conversion_occasion occasion_of_arguments(const il_routine* function, const arg_operand_list& arguments);
+uint8_t rank_in_level(const arg_match& match);                   // less is better
 int compare_arg_matches(const arg_match& a, const arg_match& b); // 1: a is better, -1: b is, 0: neither
 
 // struct S { S(const S &); template<class T> S(T &); }; In Microsoft's dialect the first one copies also what isn't

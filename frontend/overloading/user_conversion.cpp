@@ -122,8 +122,9 @@ class conversion_search {
     if (!best_.function || found.is_ambiguous) return false;
     found.function = best_.function;
     found.standard = best_.given.conversion.standard;
-    found.drops_name = best_.given.conversion.drops_name;
-    found.standard_level = best_.given.makes_bool_of_pointer ? ml_user_conversion : best_.given.level;
+    found.drops_name = copies_ ? best_.given.conversion.drops_name : best_.drops_name();
+    found.standard_level = best_.given.level;
+    found.standard_rank = rank_in_level(best_.given);
     return true;
   }
 

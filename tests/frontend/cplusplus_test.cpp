@@ -14,7 +14,8 @@ TEST(CPlusPlus, Enumerations) {
           enum G : unsigned { g }; char (&is(int))[1]; char (&is(unsigned))[2]; char u[sizeof is(g + 1) + sizeof is(+a) == 3 ? 1 : -1];)",
        ""},
       {R"(enum E : short { e }; char (&f(long))[1]; char (&f(short))[2]; char (&g(int))[1]; char (&g(short))[2];
-          char (&h(const int &))[1]; char (&h(const short &))[2]; char t[sizeof f(e) + sizeof g(e) + sizeof h(e) == 6 ? 1 : -1];)",
+          char (&h(const int &))[1]; char (&h(const short &))[2]; char t[sizeof f(e) + sizeof g(e) + sizeof h(e) == 6 ? 1 : -1];
+          struct S { operator E() const; } s; char u[sizeof f(s) + sizeof g(s) + sizeof h(s) == 6 ? 1 : -1];)",
        ""},
       {R"(enum E : char { a = 300 };
           enum F : char { b = 127, c };
@@ -92,9 +93,10 @@ TEST(CPlusPlus, RvalueReferencesAndNullptr) {
           char (&h(const char *const &))[2]; char (&h(const char *&&))[1]; char *p;
           int over(int); int over(char, int); template <class T> char (&o(T (*&&)(int)))[3]; char (&q(int (*&&)(int)))[4];
           struct Only { Only(Only &&); Only(); }; Only only(); struct Has { S s; }; Has has();
+          struct Taker { Taker(int &&); }; char (&t(Taker))[1]; char (&t(...))[2];
           void test() {
             IS(sizeof(f(make())) == 1) IS(sizeof(f(move(s))) == 1) IS(sizeof(f(s)) == 3) IS(sizeof(f(c)) == 2)
-            IS(sizeof(g(3)) == 1) IS(sizeof(g(i)) == 2) IS(sizeof(g((int &&)i)) == 1)
+            IS(sizeof(g(3)) == 1) IS(sizeof(g(i)) == 2) IS(sizeof(g((int &&)i)) == 1) IS(sizeof(t(3)) == 1 && sizeof(t(i)) == 2)
             IS(sizeof(o(&over)) == 3 && sizeof(q(over)) == 4) IS(sizeof(h(p)) == 2) IS(sizeof(f(static_cast<Has &&>(has()).*&Has::s)) == 1)
             IS(sizeof(f(static_cast<S &&>(s))) == 1)
             S &&r = make(); IS(sizeof(f(r)) == 3) S a(r), b(move(a)); a = make(); Only o(only()); Has h = has();

@@ -1,8 +1,8 @@
 // What kernels have besides numbers and objects, where C++ makes, passes and ends values: vectors, images, samplers, and
 // elements of buffers, whose memory belongs to their type.
 // RUN: for t in host gpus; do for l in 0 3; do %run -t $t -o "-w -x vuz++ -Wf,--c++11 -O$l" %s f32image2d[6,4]:0,0,9 \
-// RUN:   i32[12]:0,20,3,4,5; done; done | FileCheck %s
-// CHECK-COUNT-4: i32[]:9,0,32,1,43,45,9,11,13,1,66,1
+// RUN:   i32[13]:0,20,3,4,5; done; done | FileCheck %s
+// CHECK-COUNT-4: i32[]:9,0,32,1,43,45,9,11,13,1,66,1,40
 constant sampler_t nearest = CLK_NORMALIZED_COORDS_FALSE | CLK_ADDRESS_CLAMP | CLK_FILTER_NEAREST;
 template <class T> struct Mean {
   T sum;
@@ -28,6 +28,12 @@ template <class T> struct View {
 };
 int width(int) { return 1; }
 int width(const int4 &) { return 4; }
+int kind(float4) { return 1; }
+int kind(int4 v) { return v.w; }
+struct Number {
+  int n;
+  operator int() const { return n; }
+};
 kernel void k(read_only image2d_t picture, global int *out) {
   Mean<int4> m;
   m.add((int4)(1, 2, 3, 4));
@@ -54,4 +60,6 @@ kernel void k(read_only image2d_t picture, global int *out) {
   (is_wide(2) ? c.xz : c.yw) *= 10;    // they have no address
   out[10] = c.x + c.y + c.z + c.w + twice(is_wide(9) ? c.yz : c.wx).y;
   out[11] = width(1.5f);               // filling a vector comes last
+  Number number = {40};
+  out[12] = kind(number);              // with what is nearest to its elements
 }
