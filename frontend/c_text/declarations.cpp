@@ -232,7 +232,7 @@ void c_gen_state::define_routine(il_routine* routine) {
   text.insert(declarations_place, declarations);
   std::string head =
       declaration(type->return_type, convention_text(type) + entity_name(routine) + parameter_list(type, body));
-  if (!type->routine_supplement->is_prototyped)
+  if (is_c && !type->routine_supplement->is_prototyped)
     for (const il_variable* p = body->parameters; p; p = p->next)
       head += " " + register_text(p) + local_declaration(p->type, entity_name(p)) + ";";
   text.insert(head_place, head);

@@ -144,17 +144,18 @@ std::string c_gen_state::convention_text(const il_type* type) {
 std::string c_gen_state::parameter_list(const il_type* type, const il_scope* body) {
   nesting_level guard;
   const il_routine_type_supplement& routine = *skip_typerefs(type)->routine_supplement;
+  const bool has_types = routine.is_prototyped || !is_c;       // C++ has no "f(a) int a;"
   std::string text;
   const auto add = [&](const std::string& parameter) { text += (text.empty() ? "" : ", ") + parameter; };
   if (body) {
     for (const il_variable* p = body->parameters; p; p = p->next)
-      add(routine.is_prototyped ? register_text(p) + local_declaration(p->type, entity_name(p)) : entity_name(p));
-  } else if (routine.is_prototyped) {
+      add(has_types ? register_text(p) + local_declaration(p->type, entity_name(p)) : entity_name(p));
+  } else if (has_types) {
     for (const il_param_type* p = routine.param_types; p; p = p->next)
       add(declaration(p->type, p->name && !file_names.count(p->name) ? without_keyword(p->name) : ""));
   }
-  if (routine.is_prototyped && routine.has_ellipsis && !text.empty()) text += ", ...";
-  else if (routine.is_prototyped && text.empty()) text = routine.has_ellipsis ? is_c ? "" : "..." : "void";
+  if (has_types && routine.has_ellipsis && !text.empty()) text += ", ...";
+  else if (has_types && text.empty()) text = routine.has_ellipsis ? is_c ? "" : "..." : "void";
   return "(" + text + ")";
 }
 

@@ -31,6 +31,7 @@ kernel void swap(global float4 *x, int n) {
 // CHECK-NEXT: };
 
 struct item { int class, new; };         // names that C++ reserves
+int sum(a, b) int a; char b; { return a + b; }   // C++ lists the types
 kernel void count(global int *x, int n) {
   bool this = n;
   struct item item = {this, 5 << n};
@@ -40,5 +41,5 @@ kernel void count(global int *x, int n) {
   first += 2 * ++this;
   x[i + 1] = item.class + first-- * 2;
   x[i + 1] += this * 4 + first * 8;
-  x[i + 2] = max(i, n) + get_global_size(0);
+  x[i + 2] = sum(max(i, n), get_global_size(0));
 }
