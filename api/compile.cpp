@@ -270,6 +270,7 @@ void removeCodeBehind(CompilerHandle* compiler, BinaryHandle* binary, VtcBinaryT
   for (const VtcBinaryType code : {VTC_TYPE_CG, VTC_TYPE_ISA})
     if (kTypes[code].stage > kTypes[type].stage)
       compiler->clLoader.removeSection(compiler, binary, kTypes[code].section);
+  if (isZorilTarget(binary->target) && kTypes[type].stage < kTypes[VTC_TYPE_ISA].stage) dropKernels(compiler, binary);
 }
 
 VtcError insertVersionString(CompilerHandle* compiler, BinaryHandle* binary) {

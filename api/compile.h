@@ -11,6 +11,6 @@ VtcError prepareOptions(CompilerHandle* compiler, const char* text, BinaryHandle
 // Notes in the binary which version of the library made its content.
 VtcError insertVersionString(CompilerHandle* compiler, BinaryHandle* binary);
 
-// For what has just got new LLVM IR or later content, up to `type`: the code that earlier compiles left is another
-// program's, and a compile from VTC_TYPE_DEFAULT would start with it.
+// For what has just got new LLVM IR or later content, up to `type`: the code that earlier compiles left, and what
+// they told of its kernels, is another program's, and a compile from VTC_TYPE_DEFAULT would start with it.
 void removeCodeBehind(CompilerHandle* compiler, BinaryHandle* binary, VtcBinaryType type);

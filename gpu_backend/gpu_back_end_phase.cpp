@@ -89,7 +89,7 @@ int GpuBackEndPhase::assemble(std::string_view programText) {
   if (const MDBlock* lost = program->findLostKernel())
     return !fail("Error reading the IL text: there is no function " + lost->name + ".\n");
   const bool isOneOfMany = options->values.useDebugil && options->values.justKernel;  // the others stay
-  if (options->madeTargetText && !isOneOfMany) dropLastBuild();
+  if (options->madeTargetText && !isOneOfMany) dropKernels(compiler, binary);
   if (!storeProgram(*program)) return 1;
 
   const std::unique_ptr<ScDriver> driver = createScDriver(*this);
@@ -126,8 +126,7 @@ int GpuBackEndPhase::assemble(std::string_view programText) {
   return 0;
 }
 
-// The new program may have other kernels, and less to say of them.
-void GpuBackEndPhase::dropLastBuild() {
+void dropKernels(CompilerHandle* compiler, BinaryHandle* binary) {
   if (!binary->container) return;
   for (VtcSymbolKind kind : {VTC_SYM_KERNEL_METADATA, VTC_SYM_GLOBAL, VTC_SYM_ISA_METADATA, VTC_SYM_ISA_BINARY,
                              VTC_SYM_ISA_TEXT, VTC_SYM_ZORIL_TEXT, VTC_SYM_ZORIL_BINARY, VTC_SYM_DEBUGIL_TEXT,

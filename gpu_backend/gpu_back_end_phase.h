@@ -22,6 +22,9 @@
 class ILProgram;
 struct KernelMetadata;
 
+// What a binary tells of its kernels. The next program may have others, and less to say of them.
+void dropKernels(CompilerHandle* compiler, BinaryHandle* binary);
+
 class GpuBackEndPhase final : public BackEndPhase {
  public:
   using BackEndPhase::BackEndPhase;
@@ -37,7 +40,6 @@ class GpuBackEndPhase final : public BackEndPhase {
   std::string disassembleIsa(const void* isa, size_t size);  // empty: no image of this chip's
 
  private:
-  void dropLastBuild();
   bool storeProgram(ILProgram& program);
   void dumpIl(const std::string& ilText, const std::string& kernel);
   bool assembleKernel(IlTokens& il, const std::string& kernel, ScDriver& driver);

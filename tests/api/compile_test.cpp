@@ -146,6 +146,9 @@ TEST(Compile, CodeOfTheProgramBefore) {
       ASSERT_EQ(vtcCompile(compiler, changed, "", VTC_TYPE_OPENCL, VTC_TYPE_LLVMIR_BINARY, nullptr), 0u);
       BinaryHandle* others[] = {other};
       ASSERT_EQ(links ? vtcLink(compiler, binary, 1, others, VTC_TYPE_LLVMIR_BINARY, "", nullptr) : 0u, 0u);
+      size_t size = ~0u;
+      EXPECT_EQ(vtcQueryInfo(compiler, binary, VTC_QUERY_KERNEL_NAMES, nullptr, nullptr, &size), VTC_SUCCESS);
+      EXPECT_EQ(size, 0u) << "kernels of the code before";
       ASSERT_EQ(vtcCompile(compiler, binary, "", VTC_TYPE_DEFAULT, VTC_TYPE_ISA, nullptr), 0u) << compiler.log();
       const std::string image = binary.image();
       EXPECT_NE(image.find("__OpenCL_after_"), image.npos) << arch << links;
