@@ -10,6 +10,7 @@
 #include "frontend/nesting.h"
 #include "frontend/operands/check.h"
 #include "frontend/types/int_value.h"
+#include "frontend/types/qualifiers.h"
 #include "frontend/types/target.h"
 #include "frontend/types/type_compare.h"
 #include "frontend/types/type_test.h"
@@ -73,11 +74,56 @@ bool is_unwritten(const il_expr_node* node) {
                                          node->op == eok_class_rvalue_adjust || node->op == eok_array_to_pointer);
 }
 
+bool is_volatile_type(const il_type* type) { return type_qualifiers(type, false) & tq_volatile; }
+
+// The object itself: what is read of it isn't volatile.
+bool is_volatile_object(const il_expr_node* node) {
+  while (is_unwritten(node)) node = node->operands;
+  if (node->kind == enk_variable) return is_volatile_type(node->variable->type);
+  if (node->kind != enk_operation) return false;
+  const il_expr_node* first = node->operands;
+  const bool is_field = node->op == eok_dot_field || node->op == eok_points_to_field;
+  if (is_field && is_volatile_type(first->next->field->type)) return true;
+  if (node->op == eok_dot_field) return is_volatile_object(first);
+  const bool is_behind_pointer = is_field || node->op == eok_indirect || node->op == eok_subscript;
+  return is_behind_pointer && is_pointer_type(first->type) &&
+         is_volatile_type(skip_typerefs(first->type)->pointed_type);
+}
+
+// GNU C counts the bytes behind a void *, C++ doesn't: what makes a pointer to them.
+const char* cast_to_bytes(const il_expr_node* operation, const il_expr_node* operand) {
+  if (!is_pointer_type(operand->type) || !is_void_type(skip_typerefs(operand->type)->pointed_type)) return nullptr;
+  switch (operation->op) {
+    case eok_padd: case eok_psubtract: case eok_pdiff: return "((char *)";
+    case eok_padd_assign: case eok_psubtract_assign: case eok_pre_incr: case eok_pre_decr: case eok_post_incr:
+    case eok_post_decr: return "((char *&)";
+    default: return nullptr;
+  }
+}
+
 } // namespace
 
-void c_gen_state::put_expression(const il_expr_node* node, bool parenthesised) {
+// C++ copies no volatile structure, and its vectors are structures. Variables that are vectors: see variable_text.
+bool c_gen_state::is_volatile_copy(const il_expr_node* node) const {
+  const bool is_vector = is_vector_type(node->type);
+  return !is_c && (is_vector ? node->kind != enk_variable : is_class_type(node->type)) && is_volatile_object(node);
+}
+
+void c_gen_state::put_operand(const il_expr_node* operation, const il_expr_node* operand) {
+  const char* cast = is_c ? nullptr : cast_to_bytes(operation, operand);
+  if (cast) put_str(cast);
+  put_expression(operand, true);
+  if (cast) put_char(')');
+}
+
+void c_gen_state::put_expression(const il_expr_node* node, bool parenthesised, bool is_whole) {
   nesting_level guard;
   while (is_unwritten(node)) node = node->operands;
+  if (is_whole && is_volatile_copy(node)) {
+    put_str("zor::removeVolatile(");
+    put_expression(node, false, false);
+    return put_char(')');
+  }
   switch (node->kind) {
     case enk_operation:
       if (parenthesised) put_char('(');
@@ -232,7 +278,7 @@ void c_gen_state::put_operation(const il_expr_node* node) {
   if (crosses_axes(node)) return put_imaginary_operation(node);
   if (const char* symbol = prefix_symbol(node->op)) {
     put_str(symbol);
-    return put_expression(first, true);
+    return put_operand(node, first);
   }
   switch (node->op) {
     case eok_assign: case eok_bassign:     // of an array
@@ -261,7 +307,7 @@ void c_gen_state::put_operation(const il_expr_node* node) {
       put_expression(first, false);
       return put_char(')');
     case eok_post_incr: case eok_post_decr:
-      put_expression(first, true);
+      put_operand(node, first);
       return put_str(node->op == eok_post_incr ? "++" : "--");
     case eok_question:
       put_char('(');
@@ -301,9 +347,11 @@ void c_gen_state::put_infix_operation(const il_expr_node* node) {
   const auto has_object = [](const il_expr_node* n) {
     return is_object_behind_comma(n) || is_object_behind_comma(n->operands);
   };
-  for (; infix_symbol(node) && (spine.empty() || !has_object(node)); node = node->operands) spine.push_back(node);
+  const auto is_cast = [&] { return !is_c && cast_to_bytes(spine.back(), node); };
+  for (; infix_symbol(node) && (spine.empty() || !(has_object(node) || is_cast())); node = node->operands)
+    spine.push_back(node);
   for (size_t i = 1; i < spine.size(); ++i) put_char('(');
-  put_expression(node, true);
+  put_operand(spine.back(), node);
   for (; !spine.empty(); spine.pop_back()) {
     const il_expr_node* operation = spine.back();
     const il_expr_node* right = operation->operands->next;
@@ -319,7 +367,7 @@ void c_gen_state::put_infix_operation(const il_expr_node* node) {
       put_expression(right, true);
       put_str(" & " + std::to_string(size * 8 - 1) + ")");
     } else {
-      put_expression(right, true);
+      put_operand(operation, right);
     }
     if (spine.size() > 1) put_char(')');
   }
@@ -395,7 +443,7 @@ void c_gen_state::put_address_of(const il_expr_node* node) {
   if (is_function_type(operand->type)) return put_expression(operand, true);
   if (!f_identical_types(skip_typerefs(pointed), skip_typerefs(operand->type))) put_str(cast_text(node->type));
   put_char('&');
-  put_expression(operand, true);
+  put_expression(operand, true, false);
 }
 
 void c_gen_state::put_field_access(const il_expr_node* node) {
@@ -408,7 +456,7 @@ void c_gen_state::put_field_access(const il_expr_node* node) {
     put_expression(object, true);
     return put_str(")->" + member_name(field));
   }
-  put_expression(object, true);
+  put_expression(object, true, false);
   put_str((is_behind_pointer ? "->" : ".") + member_name(field));
 }
 

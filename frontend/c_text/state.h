@@ -93,7 +93,10 @@ struct c_gen_state {
   void put_zero_fill(const std::string& object, const char* end);
 
   // --- Expressions ---
-  void put_expression(const il_expr_node* node, bool parenthesised);     // an operation, that is
+  // parenthesised: an operation, that is. is_whole: not for a member or the address alone
+  void put_expression(const il_expr_node* node, bool parenthesised, bool is_whole = true);
+  void put_operand(const il_expr_node* operation, const il_expr_node* operand);
+  bool is_volatile_copy(const il_expr_node* node) const;
   bool put_object_behind_comma(const il_expr_node* node);
   void put_operation(const il_expr_node* node);
   bool put_changed_bool(const il_expr_node* node);

@@ -72,9 +72,13 @@ void c_gen_state::put_statement(const il_statement* s) {
       }
       return;
     }
-    case stmk_init:
-      return put_assignments(variable_text(s->dynamic_init->variable), s->dynamic_init->variable->type, s->dynamic_init,
-                             ";");
+    case stmk_init: {
+      const il_variable* v = s->dynamic_init->variable;
+      const bool is_volatile_copy = !is_c && is_class_type(innermost_array_element_type(v->type)) &&
+                                    is_volatile_or_has_volatile_class_type(v->type);
+      return put_assignments(is_volatile_copy ? "zor::removeVolatile(" + variable_name(v) + ")" : variable_text(v),
+                             v->type, s->dynamic_init, ";");
+    }
     case stmk_asm: return put_asm_entry(s->asm_entry);
     case stmk_empty: return put_char(';');
     default: internal_error("this statement as C text");

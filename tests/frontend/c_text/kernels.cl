@@ -1,6 +1,7 @@
 // Kernels as C++ text leave what they leave on the host. Behind them, tables tell what they take.
 // RUN: $(dirname %s)/run_kernel.sh "%fe" "%run" %host %s swap 1 f32[]:1,2,3,4 i32:3
 // RUN: $(dirname %s)/run_kernel.sh "%fe" "%run" %host %s count 3 i32[9]:0 i32:33
+// RUN: $(dirname %s)/run_kernel.sh "%fe" "%run" %host %s places 1 i32[]:1,2,3,4,5,6,7,8 i32[]:1,2,3,4,5,0,0,0,0,0,0,0,0,0,0,0
 // RUN: while read file arguments; do $(dirname %s)/run_kernel.sh "%fe" "%run" %host \
 // RUN:   $(dirname %s)/../../run/$file.cl k 1 $arguments || exit 1; done <<<"$(sed -n 's/^LIKE //p' %s)"
 // RUN: while read file arguments; do LANGUAGE=c++ $(dirname %s)/run_kernel.sh "%fe" "%run" %host \
@@ -42,4 +43,18 @@ kernel void count(global int *x, int n) {
   x[i + 1] = item.class + first-- * 2;
   x[i + 1] += this * 4 + first * 8;
   x[i + 2] = sum(max(i, n), get_global_size(0));
+}
+
+// C++ copies no volatile structure or vector, and counts no bytes behind a void *.
+struct pair { int4 v; int n; };
+kernel void places(volatile global int4 *x, volatile global struct pair *p) {
+  volatile struct pair own = *p, pairs[2] = {own};
+  int4 y = x[0];
+  p->v.x += y.y;
+  x[1] = p->v * y;
+  p[1] = pairs[0];
+  global void *end = (global void *)x + 20, *at = end;
+  at -= 7;
+  --at;
+  *(global int *)at += end - at;
 }
