@@ -151,7 +151,7 @@ class using_scanner {
     s->projection_access = in_.access;
     s->projection->projected = target;
     s->projection->base = base_of(target);
-    if (is_function_kind(target->kind) && known) {
+    if (is_function_kind(target->kind) && known && is_function_kind(underlying_symbol(known)->kind)) {
       s->scope_number = known->scope_number;
       known = add_to_overload_set(s, known);
     } else {

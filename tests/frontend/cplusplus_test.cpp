@@ -1403,6 +1403,9 @@ TEST(CPlusPlus, ClassesThatSomethingHidesKnowTheirNames) {
              int K::S::g() { return S().f(); } struct U { U *f(); }; int U; struct U *U::f() { return new U; }
              struct C { friend int C(); friend int C(int); };)",
           "", {"--opencl=0", "--c++"}},
+         {R"(struct B { int a(int); }; struct C : B { struct a { enum { e }; }; using B::a; int f() { return a::e + a(1); } };
+             struct D : C { int g() { struct a o; return a::e + a(sizeof(o)); } };)",
+          "", {"--opencl=0", "--c++"}},
          // A parameter asks the bases for its name before the class declares its own.
          {R"(struct B { int a; static int b(int); }; struct D : B { D(int a, int b); struct a { int x; a(int); }; struct b { int y; }; };
              int f(D::b *q) { return D::a(4).x + q->y; } struct E : D { int g() { return a(3).x; } };)",
