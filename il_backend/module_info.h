@@ -97,7 +97,6 @@ class ZORILModuleInfo final : public MachineModuleInfoELF {
   std::unique_ptr<const PointerOrigins> pointerOrigins;
 
   SmallPtrSet<const GlobalValue*, 4> recursiveFunctions;
-  DenseMap<const BasicBlock*, const BasicBlock*> releases;   // of locks, with the blocks that took these in a loop
 
   std::set<uint32_t> usedMacros;   // whose definitions the text brings along
 

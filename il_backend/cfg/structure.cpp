@@ -16,8 +16,6 @@ class Structurer {
     FindOrder();
     FindDominators();
     if (!FindLoops()) return false;
-    for (int32_t block : order_)
-      if (block != exit_ && blocks_[block].awaitedBy != kNone) MoveIntoLoop(block, loop_[blocks_[block].awaitedBy]);
     LayOut();
     PlaceBlocks();
     NumberAgain();
@@ -137,27 +135,6 @@ class Structurer {
   bool IsWithin(int32_t loop, int32_t outer) const {
     while (loop != kNone && loop != outer) loop = parent_[loop];
     return loop == outer;
-  }
-
-  // A block, with all that stands between it and the loop.
-  void MoveIntoLoop(int32_t last, int32_t loop) {
-    if (loop == kNone || !Dominates(loop, last)) return;
-    std::vector<int32_t> moved;
-    std::vector<char> seen(count_);
-    for (std::vector<int32_t> work = {last}; !work.empty();) {
-      const int32_t block = work.back();
-      work.pop_back();
-      if (seen[block] || IsWithin(loop_[block], loop)) continue;
-      if (blocks_[block].needsAll) return;
-      seen[block] = true;
-      moved.push_back(block);
-      work.insert(work.end(), predecessors_[block].begin(), predecessors_[block].end());
-    }
-    for (int32_t block : moved) {
-      int32_t* around = &loop_[block];                         // the outermost loop that moves as a whole
-      while (*around != kNone && !IsWithin(loop, *around)) around = &parent_[*around];
-      *around = loop;
-    }
   }
 
   // ---- Numbers

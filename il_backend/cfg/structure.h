@@ -9,8 +9,6 @@
 //     b: …                         else { b }
 //     c: …                         c
 //
-// What others wait for in a loop stands inside it, though it leads out (passes/locks.cpp).
-//
 // Targets' numbers grow with the layout, so a selector that was passed by needs no reset. Nothing is copied: the result
 // is as long as the source. Only graphs with loops of several entries have no such form.
 #pragma once
@@ -25,8 +23,6 @@ struct FlowBlock {
   static constexpr int32_t kNone = -1;   // no successor: the function returns
   int32_t next = kNone;                  // where it goes on …
   int32_t taken = kNone;                 // … unless its condition holds: then here
-  int32_t awaitedBy = kNone;             // a block whose loop others don't leave before this one has run
-  bool needsAll = false;                 // it meets the other work-items, so it never moves into a loop
 };
 
 struct FlowStep {

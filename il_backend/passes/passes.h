@@ -27,8 +27,6 @@ FunctionPass* createZORILPeepholeOpt();
 FunctionPass* createZORILAtomics();
 // Accesses through pointers that may lead to private memory or to variables of the program (tables.h).
 FunctionPass* createZORILTables();
-// Work-items of a wave can take locks from each other. Behind it, blocks only change their ends.
-FunctionPass* createZORILLocks();
 // What LLVM's legaliser gets wrong.
 FunctionPass* createZORILOddTypes();
 // Debuggers know of values that are in no register.

@@ -93,7 +93,6 @@ class ZORILPassConfig final : public TargetPassConfig {
     // Without optimisation a switch would be a row of tests, each inside the last one's else: lanes that go different
     // ways need a mask for each.
     if (getOptLevel() == CodeGenOpt::None) addPass(createLowerSwitchPass());
-    addPass(createZORILLocks());
     return false;
   }
   bool addInstSelector() override {

@@ -96,7 +96,6 @@ TEST(StructureFlow, RandomGraphs) {
       };
       blocks[i].next = target();
       if (blocks[i].next != FlowBlock::kNone && random() % 3) blocks[i].taken = target();
-      if (!(random() % 4)) blocks[i].awaitedBy = random() % count;
     }
     std::vector<FlowStep> steps;
     if (!structureFlow(blocks, &steps)) continue;
@@ -123,8 +122,6 @@ TEST(StructureFlow, Shapes) {
   EXPECT_EQ("0 loop 1 breakifnot endloop 2 ", Shape({{1}, {2, 1}, {}}));                            // counted
   EXPECT_EQ("0 loop 1 breakif 2 endloop 3 ", Shape({{1}, {2, 3}, {1}, {}}));
   EXPECT_EQ("loop 0 endloop ", Shape({{0}}));
-  EXPECT_EQ("loop 0 ifnot 1 break endif endloop 2 ", Shape({{1, 0}, {2, -1, 0}, {}}));              // a lock
-  EXPECT_EQ("loop 0 breakifnot endloop 1 2 ", Shape({{1, 0}, {2, -1, 0, true}, {}}));
   EXPECT_EQ("none", Shape({{2, 1}, {2}, {1}}));                                                     // two entries
 }
 
