@@ -77,6 +77,11 @@ TEST(Declarations, PlainC) {
       {"#define SUM(a, b) \\\r\r\n  a + b\r\r\nint three = SUM(1, 2);", "", {"--opencl=0"}},
       {"#pragma pack(push, 1)\nstruct S { char c;\n#pragma pack(push, 4)\nint i;\n#pragma pack(pop)\n};\n"
        "struct T { char c; int i; }; char a[sizeof(struct T) == 5 ? 1 : -1];", "", {"--opencl=0"}},
+      // What a block says of a function's parameters holds there alone, but nobody may contradict it.
+      {"int f();\nint g(void) { { int f(int);\nf(); }\nreturn f(); }\nint f(double);\n"
+       "int h(void) { { int k(int); }\n{ int k(); return k(); } }", "3:168 5:150", {"--opencl=0"}},
+      {"void g(void) { int f(); int f(int); }\nint f(double);\nint k(), k(int);\nvoid h(void) { int k(double); }",
+       "2:162 4:162", {"--opencl=0"}},
       {"int a[2], *f(void) { return a; }\nint g(void), b;\nint h(void) { return 1; }", "1:65", {"--opencl=0"}},
       {"struct Key { unsigned long low : 5, : 0, all : 64; };\nstruct Key whole = {1, (unsigned long)&whole};\n"
        "struct Key part = {(unsigned long)&part};\nstruct Key braced = {{(unsigned long)&braced}};\n"
