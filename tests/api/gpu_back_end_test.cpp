@@ -97,6 +97,28 @@ TEST(GpuBackEnd, FailuresNameTheKernel) {
   }
 }
 
+// Text without a version isn't the code generator's, and needn't tell how wide its pointers are.
+TEST(GpuBackEnd, PointersHaveTheSizeOfTheTargets) {
+  const std::string narrow = program("mov r0, r1"), wide = program("mov r0, r1", ";memory:64bitABI\n");
+  const std::string problem = "Error reading the IL text: add has pointers of another size than the target.\n" +
+                              std::string(vtcGetErrorString(VTC_CODEGEN_FAILURE));
+  const struct {
+    const char* architecture;
+    std::string text, log;
+  } cases[] = {
+      {"zoril", wide, problem},
+      {"zoril64", narrow, problem},
+      {"zoril64", wide, ""},
+      {"zoril64", std::regex_replace(narrow, std::regex(";version.*\n"), ""), ""},
+  };
+  Compiler compiler;
+  for (const auto& c : cases) {
+    Binary binary(c.architecture, "Lunden");
+    EXPECT_EQ(compileText(compiler, binary, c.text, ""), c.log.empty() ? VTC_SUCCESS : VTC_CODEGEN_FAILURE);
+    EXPECT_EQ(compiler.log(), c.log);
+  }
+}
+
 // A kernel that doesn't compile still has its metadata.
 TEST(GpuBackEnd, MetadataAnswersQueries) {
   Compiler compiler;
