@@ -1,6 +1,6 @@
 // Formats that a program chooses while it runs, and parts of strings. The same text prints floats and doubles.
 // RUN: for t in host gpus; do %run -t $t -k k -o '-w -Dcl_khr_fp64=1' %s i32:1; done | FileCheck %s
-// CHECK-COUNT-2: {{^B 1 y 1 z 1,2 many 1 cd1 1.500000 2.500000 1.500000 text 0X1.8P[+]0 text 1,2 by 1,3 last 1,4$}}
+// CHECK-COUNT-2: {{^B 1 y 1 z 1,2 many 1 cd1 bcd1 1.500000 2.500000 1.500000 text 0X1.8P[+]0 text 1,2 by 1,3 last 1,4$}}
 constant char rows[3][7] = {"A %d ", "B %d ", "C %d "};
 constant char* constant list[2] = {"x %d ", "y %d "};
 constant char* constant held = "z %v2d ";
@@ -11,6 +11,7 @@ kernel void k(int i) {
   printf(held, (int2)(i, 2));
   printf(i > 0 ? "many %d " : "few %d ", i);
   printf(&"abcd%d "[2], i);
+  printf("abcd%d " + i, i);
   printf("%f ", 1.5f);
   printf("%f ", 2.5);
   printf("%F %s ", 1.5f, "text");
