@@ -821,6 +821,7 @@ VTC_API const char* vtcGetErrorString(VtcError error);
 
 /* The options say what the device can do: -Dcl_khr_fp64=1 for the type double, and so on for each extension that it has
  * (README.md lists them). "#pragma OPENCL EXTENSION NAME : enable" is an error for others.
+ * With blanks, the whole definition or folder stands in double quotes: -D "T=unsigned int", not -DT="unsigned int".
  *
  * Up to VTC_TYPE_LLVMIR_TEXT, a compile from source stores bitcode, as for VTC_TYPE_LLVMIR_BINARY. C++ has exceptions
  * with -Wf,--exceptions, but none on GPUs. For x86, -g makes a DLL for debuggers instead of an object that
