@@ -186,6 +186,7 @@ TEST(RareMessages, OneForEachMistake) {
   check_programs({
       {"1:29 1:20", "template<class T, int N> struct V { T x; }; int a = ) V<V<int, 2>, 3>(), b = c;"},
       {"2:8 3:65", "int x;\nint y = 'a;\nint z;"},
+      {"1:29 2:20", "void f() { void *p = &&3;\nint i = j; }"},
       {"1:563r", "int typeid;\nint x = typeid;", {"--no_rtti", "--remarks"}},
   });
 }
