@@ -14,7 +14,8 @@ enum lookup_option : uint32_t {
   lo_no_member = 0x10,                 // nothing that a class declares
   lo_namespace = 0x20,                 // namespaces alone
   lo_invisible = 0x40,                 // invisible symbols too; no fallback either
-  lo_scope = 0x80                      // classes and namespaces alone
+  lo_scope = 0x80,                     // classes and namespaces alone
+  lo_hidden = 0x100                    // with lo_tag: not past a namespace that has the name for something else
 };
 
 // Null: not declared. The result is also in name.symbol, and a symbol already there is taken as found.

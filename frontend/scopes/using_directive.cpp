@@ -130,6 +130,7 @@ void search(const il_namespace* space, const symbol_header* name, const lookup_s
   if (std::find(visited.begin(), visited.end(), space) != visited.end()) return;
   visited.push_back(space);
   if (add_members(space, name, state, found)) return;
+  if (state.options & lo_hidden && declares(space, name, state.last)) return;
   for (const using_directive* d = directives_of(space); d; d = d->next)
     if (!(d->position > state.last)) search(d->nominated, name, state, visited, found);
 }
@@ -174,6 +175,13 @@ const il_namespace* namespace_at(int32_t depth) {
 }
 
 } // namespace
+
+bool declares(const il_namespace* space, const symbol_header* name, const source_position& last) {
+  lookup_state state(0);
+  state.last = last;
+  found_symbols found;
+  return add_members(space, name, state, found);
+}
 
 void add_using_directive(il_namespace* nominated) {
   scope_stack_entry& entry = scopes.stack[scopes.decl_scope_index];

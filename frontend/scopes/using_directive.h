@@ -14,6 +14,9 @@ void add_using_directive(il_namespace* nominated);       // in the current scope
 // Do two names stand for one thing? A typedef stands for the type that it names.
 bool is_same_entity(symbol* a, symbol* b);
 
+// Does the namespace have the name, or an inline one in it? Not those that it nominates.
+bool declares(const il_namespace* space, const symbol_header* name, const source_position& last = last_source_position);
+
 // As find_namespace_member, but what the namespace doesn't declare is searched in those that it nominates.
 symbol* find_in_namespace(const il_namespace* space, const symbol_header* name, const lookup_state& state);
 
