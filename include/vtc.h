@@ -328,8 +328,9 @@ typedef struct PrintfRecord {
  *     char16, short8, short16 and their unsigned forms have four elements in each 16 bytes: elements 4 to 7 begin 16
  *     bytes behind 0 to 3, and so on.
  *   - A pointer to global or constant memory is an address.
- *   - A pointer to local memory has 32 bits, an offset in that of the group, at a multiple of the record's `alignment`.
- *     The kernel's own arrays come first, and VTC_QUERY_MEMORY_SIZES tells their size. So it is with region memory.
+ *   - A pointer to local memory has 32 bits, an offset in that of the group, at a multiple of the record's `alignment`,
+ *     or of 128 if that is less. The kernel's own arrays come first, and VTC_QUERY_MEMORY_SIZES tells their size. So it
+ *     is with region memory.
  *   - Of an image there is a VtcGpuImage; its texels are user data.
  *   - Of a sampler there is the sum of its VTC_CLK_ values. The sampler itself is user data, too.
  *   - Of a counter there is nothing: its id is its number in VTC_USER_COUNTERS.

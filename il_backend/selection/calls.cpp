@@ -160,7 +160,10 @@ void readArguments(TargetLowering::CallLoweringInfo& call, const Function& kerne
     } else {
       values[i] = rows.read(row, type, element, part, call.Outs[i].Flags.isSExt());
       element += part.isVector() ? part.getVectorNumElements() : 1;
-      if (isRelative && a.getType()->isPointerTy() && a.getType()->getPointerAddressSpace() == ZORIL::Constant) {
+      const unsigned space = a.getType()->isPointerTy() ? a.getType()->getPointerAddressSpace() : ZORIL::Private;
+      if (space == ZORIL::Local || space == ZORIL::Region)  // the host gives 32 bits, an offset
+        values[i] = dag.getZeroExtendInReg(values[i], at, MVT::i32);
+      if (isRelative && space == ZORIL::Constant) {
         const SDValue null = dag.getConstant(0, at, part), base = ZORILTargetLowering::getConstantBase(dag, at);
         values[i] = dag.getSelect(at, part, dag.getSetCC(at, MVT::i32, values[i], null, ISD::SETEQ), null,
                                   dag.getNode(ISD::SUB, at, part, values[i], base));
